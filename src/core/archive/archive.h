@@ -1,0 +1,71 @@
+// ZIP and tar archives, entry by entry: nothing is held in memory whole. Names come out as the archive has them;
+// whoever writes them to the disk passes them through path_inside first.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+struct ArchiveEntry {
+    enum class Kind { file, folder, link, other };
+    std::string name;                  // "/" separates; without the "/" that ends a folder's name
+    Kind kind = Kind::file;
+    std::optional<std::uint64_t> size; // as the archive claims it
+    std::string link_target;
+    bool executable = false;
+    std::time_t modified_at = 0;
+};
+
+/// Reads ZIP (every method) and tar (plain or packed). Throws Error with the archive library's text when the archive
+/// is damaged or none.
+class ArchiveReader {
+public:
+    explicit ArchiveReader(const std::filesystem::path& path);
+    ArchiveReader(ArchiveReader&&) noexcept;
+    ~ArchiveReader();
+
+    /// The next entry; nothing at the end. What was not read of the last one is passed over.
+    std::optional<ArchiveEntry> next();
+
+    /// Reads on in the entry; 0 at its end. Throws when its checksum is wrong.
+    std::size_t read(char* into, std::size_t size);
+    /// The entry's whole content; throws when it is longer than `limit`.
+    std::string read_all(std::size_t limit);
+    /// Writes the entry to a new file, at most `limit` bytes, and hands each piece to `seen` on the way.
+    void extract_to(const std::filesystem::path& target, std::uint64_t limit, std::stop_token stop = {},
+                    const std::function<void(std::string_view piece)>& seen = {});
+
+private:
+    struct Source;
+    std::unique_ptr<Source> source_;
+};
+
+/// Writes a ZIP archive beside its target and renames it into place when it is finished; dropped before that, it
+/// leaves nothing behind.
+class ZipWriter {
+public:
+    enum class Method { stored, deflated };
+
+    explicit ZipWriter(const std::filesystem::path& target);
+    ZipWriter(const ZipWriter&) = delete;
+    ~ZipWriter();
+
+    void add_bytes(std::string_view name, std::string_view bytes, Method method = Method::deflated);
+    /// Streams the file; `seen` gets each piece on the way, for a running digest.
+    void add_file(std::string_view name, const std::filesystem::path& file, Method method = Method::deflated,
+                  std::stop_token stop = {}, const std::function<void(std::string_view piece)>& seen = {});
+    void add_folder(std::string_view name);
+
+    /// Writes the directory, flushes the file and renames it over the target.
+    void finish();
+
+private:
+    struct Target;
+    std::unique_ptr<Target> target_;
+};

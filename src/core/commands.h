@@ -1,0 +1,95 @@
+// The commands that the page calls by name. A room adds each as an ordinary function:
+//
+//     commands.add("rename_world", {"profileId", "worldName", "newName"},
+//                  [&](std::string profileId, std::string worldName, std::string newName) { ... });
+//
+// The table reads the arguments by their keys, refuses a bad one before the body runs, and writes the result.
+// A body throws Error with the text that the user is to read. One that waits takes a std::stop_token first.
+#pragma once
+
+#include "core/json/records.h"
+
+#include <functional>
+#include <initializer_list>
+#include <map>
+#include <stop_token>
+#include <string>
+
+struct Command {
+    /// An immediate command is quick and runs on the reading thread, so that later calls see its effect.
+    bool immediate = false;
+    /// From the object of arguments to the result as JSON text.
+    std::function<std::string(const json::Value& arguments, std::stop_token stop)> run;
+};
+
+class Commands {
+public:
+    using Keys = std::initializer_list<std::string_view>;
+
+    /// Runs as a task, beside all other calls.
+    template <class Body>
+    void add(std::string_view name, Keys keys, Body body) { insert(name, false, bind(name, keys, std::function(std::move(body)))); }
+
+    /// Answered before the next call is read.
+    template <class Body>
+    void add_immediate(std::string_view name, Keys keys, Body body) {
+        insert(name, true, bind(name, keys, std::function(std::move(body))));
+    }
+
+    /// Throws when there is no such command.
+    const Command& find(std::string_view name) const;
+
+    /// Runs a command to its end; for callers inside the program.
+    std::string run(std::string_view name, const json::Value& arguments = json::Object(), std::stop_token stop = {}) const;
+
+private:
+    using Run = decltype(Command::run);
+
+    void insert(std::string_view name, bool immediate, Run run);
+    static const json::Value& argument(const json::Value& arguments, std::string_view command, std::string_view key,
+                                       bool optional);
+    [[noreturn]] static void refuse(std::string_view command, std::string_view key, const std::string& reason);
+
+    template <class T>
+    static T read_argument(const json::Value& arguments, std::string_view command, std::string_view key) {
+        const json::Value& value = argument(arguments, command, key, json::is_optional<T>);
+        try {
+            return json::read_record_value<T>(value);
+        } catch (const json::ReadError& error) {
+            refuse(command, key, error.what());
+        }
+    }
+
+    template <class Result, class... Arguments>
+    static Run bind(std::string_view name, Keys keys, std::function<Result(std::stop_token, Arguments...)> body) {
+        if (keys.size() != sizeof...(Arguments)) throw std::logic_error(std::string(name) + ": one key for each argument");
+        return [name = std::string(name), keys = std::vector<std::string>(keys.begin(), keys.end()),
+                body = std::move(body)](const json::Value& given, std::stop_token stop) -> std::string {
+            std::size_t next = 0;
+            // The braces have the arguments read in their order, so that the first bad one is named.
+            std::tuple<std::remove_cvref_t<Arguments>...> values{
+                read_argument<std::remove_cvref_t<Arguments>>(given, name, keys[next++])...};
+            (void)next;
+            return std::apply(
+                [&](auto&... value) -> std::string {
+                    if constexpr (std::is_void_v<Result>) {
+                        body(stop, std::move(value)...);
+                        return "null";
+                    } else {
+                        return json::write_compact_json(body(stop, std::move(value)...));
+                    }
+                },
+                values);
+        };
+    }
+
+    template <class Result, class... Arguments>
+    static Run bind(std::string_view name, Keys keys, std::function<Result(Arguments...)> body) {
+        return bind(name, keys, std::function<Result(std::stop_token, Arguments...)>(
+                                    [body = std::move(body)](std::stop_token, Arguments... values) -> Result {
+                                        return body(std::forward<Arguments>(values)...);
+                                    }));
+    }
+
+    std::map<std::string, Command, std::less<>> commands_;
+};

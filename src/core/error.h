@@ -1,0 +1,27 @@
+// What goes wrong, as the text that the user reads.
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+/// Thrown wherever something fails; its text reaches the page unchanged.
+class Error : public std::runtime_error {
+public:
+    using std::runtime_error::runtime_error;
+};
+
+/// The task was asked to stop while it waited.
+class Stopped : public Error {
+public:
+    Stopped() : Error("Vorgang abgebrochen") {}
+};
+
+/// A failure that the operating system reports: "No such file or directory (os error 2)".
+class SystemError : public Error {
+public:
+    explicit SystemError(int error_number);
+    int number() const { return number_; }
+
+private:
+    int number_;
+};

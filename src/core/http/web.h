@@ -1,0 +1,137 @@
+// The program's way to the web. Every request passes the request guard and one engine, which drives all transfers
+// on one thread, so that everybody shares its connections. Callers block on the answer and read its body as a stream.
+#pragma once
+
+#include "core/clock.h"
+#include "core/diagnostic_log.h"
+#include "core/environment.h"
+#include "core/error.h"
+#include "core/json/records.h"
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+class RequestGuard;
+
+namespace http {
+
+class Engine;
+struct Transfer;
+
+using Headers = std::vector<std::pair<std::string, std::string>>;
+
+/// How a room makes its requests. Redirects are followed at most three times; nothing is sent a second time.
+struct Client {
+    std::optional<std::chrono::milliseconds> time_limit; // from the start to the end of the body; the guard's when none
+    std::string user_agent;
+    bool follows_redirects = true;
+    Headers headers; // sent with every request
+};
+
+struct Request {
+    std::string method = "GET";
+    std::string url;
+    Headers headers;
+    std::optional<std::string> body;
+    std::optional<std::chrono::milliseconds> time_limit; // holds over the client's
+
+    /// A request with a JSON body.
+    template <class T>
+    static Request json(std::string method, std::string url, const T& body) {
+        return {std::move(method), std::move(url), {{"Content-Type", "application/json"}}, json::write_compact_json(body), {}};
+    }
+};
+
+/// What a request does when the guard doesn't admit it.
+enum class Admission {
+    refused, // it fails with the guard's text: for a command that is this one request
+    awaited  // it waits for its turn and for an equal request under way: for the steps of larger work
+};
+
+/// No answer came: no connection, no trust, the time limit, too many redirects.
+class Failure : public Error {
+public:
+    using Error::Error;
+};
+
+/// The guard didn't admit the request.
+class Refused : public Error {
+public:
+    using Error::Error;
+};
+
+/// An answer whose body is still to be read. Dropping it ends the transfer.
+class Response {
+public:
+    Response(Response&&) noexcept;
+    Response& operator=(Response&&) noexcept;
+    ~Response();
+
+    int status() const;
+    bool ok() const { return status() >= 200 && status() < 300; }
+    /// "404 Not Found"; the usual phrase stands in when the service sent none.
+    std::string status_text() const;
+    /// The first header of this name, whatever its letters' case.
+    std::optional<std::string> header(std::string_view name) const;
+    /// Where the answer came from in the end.
+    std::string url() const;
+
+    /// Waits for more of the body; 0 at its end. Throws Failure or Stopped.
+    std::size_t read(char* into, std::size_t size);
+    /// The rest of the body; throws Failure when it is longer than `limit`.
+    std::string text(std::size_t limit = 64 << 20);
+    /// The body as a record.
+    template <class T>
+    T json(json::Quotes quotes = json::Quotes::shown) {
+        return json::read_record_text<T>(text(), quotes);
+    }
+
+private:
+    friend Engine;
+    explicit Response(std::shared_ptr<Transfer> transfer);
+    std::shared_ptr<Transfer> transfer_;
+};
+
+/// What a downloaded file must be. Digests are hexadecimal; empty ones aren't checked.
+struct Expected {
+    std::optional<std::uint64_t> size;
+    std::string sha1;
+    std::string sha256;
+    std::string sha512;
+};
+
+class Web {
+public:
+    /// `pause_file` keeps the pauses of the sign-in services across a restart.
+    Web(const Environment& environment, const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file);
+    ~Web();
+
+    /// Sends one request, once. Any status comes back as a response. Throws Refused, Failure or Stopped.
+    Response send_guarded_request(const Client& client, const Request& request, std::stop_token stop = {},
+                                  Admission admission = Admission::refused);
+
+    /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the target. There
+    /// is no total time limit; it gives up when nothing has come for 30 seconds. An error status is a Failure whose
+    /// text ends with the status. `received` hears how much has come and how much is to come (0 when unknown).
+    void download(const Client& client, const Request& request, const std::filesystem::path& target,
+                  const Expected& expected = {}, std::stop_token stop = {},
+                  const std::function<void(std::uint64_t received, std::uint64_t total)>& received = {});
+
+    /// The seconds for which the longest pause of a sign-in host lasts on, if there is one.
+    std::optional<std::uint64_t> longest_auth_host_pause();
+
+private:
+    std::unique_ptr<RequestGuard> guard_;
+    std::unique_ptr<Engine> engine_;
+};
+
+} // namespace http

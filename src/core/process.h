@@ -1,0 +1,70 @@
+// Other programs: started with just the streams they are given, waited for, and ended with all that they started.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class Process {
+public:
+    enum class Stream {
+        nothing,       // input: empty; output: thrown away
+        pipe,          // written or read by the methods below
+        standard_error // output only: our own standard error
+    };
+    struct Options {
+        std::vector<std::string> arguments; // the program first, looked for on PATH when it has no slash
+        std::filesystem::path folder;       // empty: ours
+        std::map<std::string, std::string, std::less<>> variables; // the whole environment of the program
+        Stream input = Stream::nothing;
+        Stream output = Stream::nothing;
+        Stream errors = Stream::standard_error;
+    };
+    struct Exit {
+        int code = 0;   // 128 + signal when a signal ended it
+        int signal = 0; // 0 for none
+    };
+
+    /// Starts the program in a process group of its own. Throws SystemError when it can't be started.
+    explicit Process(const Options& options);
+    Process(Process&& other) noexcept;
+    /// The program goes on when it still runs.
+    ~Process();
+
+    int pid() const { return pid_; }
+
+    /// Reads what has come on a pipe, at least one byte; 0 at its end. Throws Stopped.
+    std::size_t read_output(char* into, std::size_t size, std::stop_token stop = {});
+    std::size_t read_errors(char* into, std::size_t size, std::stop_token stop = {});
+    /// Writes to the input; false when the program no longer reads.
+    bool write_input(std::string_view text);
+    void close_input();
+
+    /// Waits for the end. Nothing when the time was over first; throws Stopped. Any number of threads may wait.
+    std::optional<Exit> wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
+
+    /// Asks the whole group to end (SIGTERM), or ends it (SIGKILL). Does nothing when the program has ended.
+    void terminate();
+    void kill();
+
+private:
+    struct State;
+    int pid_ = 0;
+    std::shared_ptr<State> state_;
+};
+
+/// What a short program prints on its output, and how it ended; the output stops at `limit` bytes.
+struct Finished {
+    Process::Exit exit;
+    std::string output;
+    std::string errors;
+};
+/// Runs a program to its end with both outputs read; it is killed when the time is over (then `exit.signal` is 9).
+Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop = {},
+                     std::size_t limit = 1 << 20);

@@ -1,0 +1,51 @@
+// Work beside the caller. A task has a thread of its own and waits by blocking; it never queues for a thread,
+// because tasks wait for each other. Whatever waits takes the task's std::stop_token.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+
+class Tasks {
+public:
+    using Body = std::function<void(std::stop_token)>;
+
+    Tasks() = default;
+    Tasks(const Tasks&) = delete;
+    /// Stops and joins what still runs.
+    ~Tasks() { stop(); }
+
+    /// Runs the body on a thread of its own. An exception that leaves it is told on standard error.
+    void start(Body body);
+
+    /// Runs the body after a first pause and then again after each further one, until the tasks are stopped.
+    void repeat(std::chrono::milliseconds first, std::chrono::milliseconds then, Body body);
+
+    /// Asks every task to stop and waits until all have ended. Nothing can be started afterwards.
+    void stop();
+
+private:
+    std::stop_source stop_;
+    std::mutex mutex_; // guards running_ and stopped_
+    std::condition_variable ended_;
+    std::size_t running_ = 0;
+    bool stopped_ = false;
+};
+
+/// Sleeps; false when it was asked to stop meanwhile.
+bool sleep_for(std::chrono::milliseconds duration, std::stop_token stop);
+
+/// Calls body(index, stop) for 0 to count - 1, at most `limit` at a time, and waits for all. The first exception
+/// stops the others and is thrown again.
+void run_parallel(std::size_t count, std::size_t limit, std::stop_token stop,
+                  const std::function<void(std::size_t index, std::stop_token stop)>& body);
+
+/// The same for the items of a container: body(item, stop).
+template <class Items, class Body>
+void for_each_parallel(Items& items, std::size_t limit, std::stop_token stop, Body body) {
+    run_parallel(std::size(items), limit, stop,
+                 [&](std::size_t index, std::stop_token inner) { body(items[index], inner); });
+}

@@ -1,0 +1,20 @@
+// Where this desktop keeps a user's files.
+#pragma once
+
+#include "core/environment.h"
+
+#include <filesystem>
+
+struct UserFolders {
+    std::filesystem::path home;
+    std::filesystem::path data;      // $XDG_DATA_HOME, else ~/.local/share
+    std::filesystem::path settings;  // $XDG_CONFIG_HOME, else ~/.config
+    std::filesystem::path temporary; // $TMPDIR, else /tmp
+
+    static UserFolders of(const Environment& environment);
+
+    /// The launcher's own folder; asking for it doesn't make it.
+    std::filesystem::path launcher_data_dir() const { return data / "torvane-launcher"; }
+    /// What is kept beside it and belongs to this machine alone.
+    std::filesystem::path launcher_cache_dir() const { return data / "TorvaneLauncher"; }
+};

@@ -1,0 +1,29 @@
+#include "core/commands.h"
+
+void Commands::insert(std::string_view name, bool immediate, Run run) {
+    if (!commands_.emplace(name, Command{immediate, std::move(run)}).second) {
+        throw std::logic_error("two commands are called " + std::string(name));
+    }
+}
+
+const Command& Commands::find(std::string_view name) const {
+    auto found = commands_.find(name);
+    if (found == commands_.end()) throw Error("Command " + std::string(name) + " not found");
+    return found->second;
+}
+
+std::string Commands::run(std::string_view name, const json::Value& arguments, std::stop_token stop) const {
+    return find(name).run(arguments, stop);
+}
+
+const json::Value& Commands::argument(const json::Value& arguments, std::string_view command, std::string_view key,
+                                      bool optional) {
+    static const json::Value none;
+    if (const json::Value* value = arguments.find(key)) return *value;
+    if (optional) return none;
+    refuse(command, key, "command " + std::string(command) + " missing required key " + std::string(key));
+}
+
+void Commands::refuse(std::string_view command, std::string_view key, const std::string& reason) {
+    throw Error("invalid args `" + std::string(key) + "` for command `" + std::string(command) + "`: " + reason);
+}

@@ -1,0 +1,32 @@
+#include "app/launcher.h"
+
+#include "settings/settings_commands.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+DataDirectoryLock::DataDirectoryLock(const std::filesystem::path& data_dir) {
+    std::error_code ignored;
+    std::filesystem::create_directories(data_dir, ignored);
+    descriptor_ = open((data_dir / "launcher.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    // A disk that is full or can't be written is no reason not to start.
+    if (descriptor_ < 0) return;
+    if (flock(descriptor_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    close(descriptor_);
+    throw Error("Der Launcher läuft bereits mit diesem Datenordner: " + data_dir.string());
+}
+
+DataDirectoryLock::~DataDirectoryLock() {
+    if (descriptor_ >= 0) close(descriptor_);
+}
+
+Launcher::Launcher(Environment environment, std::filesystem::path program)
+    : environment_(std::move(environment)), folders_(UserFolders::of(environment_)),
+      lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
+      web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
+      settings_(folders_.launcher_data_dir(), environment_, clock_, log_), autostart_(folders_, std::move(program)) {
+    add_settings_commands(commands_, settings_, autostart_, {});
+}
+
+Launcher::~Launcher() { tasks_.stop(); }

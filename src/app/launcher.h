@@ -1,0 +1,56 @@
+// The one place where all parts are made and joined, in order.
+#pragma once
+
+#include "core/clock.h"
+#include "core/commands.h"
+#include "core/diagnostic_log.h"
+#include "core/environment.h"
+#include "core/events.h"
+#include "core/http/web.h"
+#include "core/tasks/tasks.h"
+#include "platform/autostart.h"
+#include "platform/user_folders.h"
+#include "settings/settings.h"
+
+#include <filesystem>
+
+/// One launcher at a time uses a data directory.
+class DataDirectoryLock {
+public:
+    /// Throws Error when another launcher has it.
+    explicit DataDirectoryLock(const std::filesystem::path& data_dir);
+    DataDirectoryLock(const DataDirectoryLock&) = delete;
+    ~DataDirectoryLock();
+
+private:
+    int descriptor_ = -1;
+};
+
+class Launcher {
+public:
+    /// `program` is what the user's session is to start.
+    explicit Launcher(Environment environment, std::filesystem::path program = "torvane-launcher");
+    /// Stops all tasks and waits for them before the rooms go.
+    ~Launcher();
+
+    const Commands& commands() const { return commands_; }
+    Events& events() { return events_; }
+    Tasks& tasks() { return tasks_; }
+    Clock& clock() { return clock_; }
+    http::Web& web() { return web_; }
+
+private:
+    const Environment environment_;
+    const UserFolders folders_;
+    const DataDirectoryLock lock_;
+    Clock clock_;
+    DiagnosticLog log_;
+    Events events_;
+    http::Web web_;
+
+    Settings settings_;
+    Autostart autostart_;
+
+    Commands commands_;
+    Tasks tasks_;
+};

@@ -1,0 +1,145 @@
+#include "settings/settings.h"
+
+#include "core/files/files.h"
+#include "core/services.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace {
+
+struct DiscordService {
+    std::string clientId;
+};
+
+/// The tabs that were shown before "cosmetics" existed, to whoever had not chosen tabs of their own.
+const std::vector<std::string> old_visible_tabs = {"profiles", "mods",   "dateien", "downloads", "servers",
+                                                   "friends",  "welten", "store",   "premium"};
+
+void migrate(LauncherSettings& settings) {
+    if (settings.navigationVersion == 0) {
+        if (settings.visibleTabs == old_visible_tabs) settings.visibleTabs = default_visible_tabs();
+        settings.navigationVersion = 1;
+    }
+    if (settings.appearanceVersion == 0) {
+        if (!settings.interfaceAnimationsEnabled) settings.launcherAnimationLevel = "off";
+        if (!settings.advancedRenderingEnabled) settings.launcherQualityLevel = "low";
+        settings.appearanceVersion = 1;
+    }
+}
+
+void keep_one_of(std::string& value, std::initializer_list<std::string_view> allowed, const std::string& otherwise) {
+    if (std::find(allowed.begin(), allowed.end(), value) == allowed.end()) value = otherwise;
+}
+
+} // namespace
+
+template <>
+struct json::Describe<DiscordService> {
+    static constexpr Field fields[] = {field<&DiscordService::clientId>("clientId")};
+    static constexpr Info info{"DiscordService", fields};
+};
+
+std::vector<std::string> default_visible_tabs() {
+    return {"profiles", "mods",    "dateien", "downloads", "servers",
+            "cosmetics", "friends", "welten",  "store",     "premium"};
+}
+
+bool is_hex_color(std::string_view text) {
+    text = trim(text);
+    return text.size() == 7 && text[0] == '#' &&
+           text.find_first_not_of("0123456789abcdefABCDEF", 1) == std::string_view::npos;
+}
+
+void normalize_appearance(LauncherSettings& settings) {
+    static const LauncherSettings defaults;
+    LauncherSettings& s = settings;
+
+    if (!is_hex_color(s.launcherAccentColor)) s.launcherAccentColor = defaults.launcherAccentColor;
+    s.launcherAccentColor = to_lower_ascii(trim(s.launcherAccentColor));
+    keep_one_of(s.launcherTheme, {"dark", "light", "system", "midnight"}, defaults.launcherTheme);
+    keep_one_of(s.launcherFont, {"mono", "inter", "serif", "system", "rounded"}, defaults.launcherFont);
+    keep_one_of(s.launcherCornerStyle, {"soft", "pill", "sharp", "round"}, defaults.launcherCornerStyle);
+    keep_one_of(s.launcherBorderStyle, {"glow", "solid", "subtle", "hairline"}, defaults.launcherBorderStyle);
+    keep_one_of(s.launcherAnimationLevel, {"off", "reduced", "standard", "expressive"}, defaults.launcherAnimationLevel);
+    keep_one_of(s.launcherQualityLevel, {"low", "high", "ultra", "balanced"}, defaults.launcherQualityLevel);
+    keep_one_of(s.launcherBackgroundKind, {"image", "video", "solid", "preset", "default"},
+                defaults.launcherBackgroundKind);
+    s.launcherUiScale = std::clamp(s.launcherUiScale, 80u, 140u);
+    s.launcherBackgroundBlur = std::min(s.launcherBackgroundBlur, 40u);
+    s.launcherBackgroundOpacity = std::clamp(s.launcherBackgroundOpacity, 10u, 100u);
+
+    s.launcherBackgroundSource = std::string(trim(s.launcherBackgroundSource));
+    if (s.launcherBackgroundKind == "solid") {
+        if (!is_hex_color(s.launcherBackgroundSource)) s.launcherBackgroundSource = "#0a0a0f";
+    } else if (s.launcherBackgroundSource.empty()) {
+        s.launcherBackgroundKind = "default"; // an image, a video or a preset of no name
+    }
+
+    s.advancedRenderingEnabled = s.launcherQualityLevel != "low";
+    s.interfaceAnimationsEnabled = s.launcherAnimationLevel != "off";
+}
+
+Settings::Settings(std::filesystem::path launcher_data_dir, const Environment& environment, const Clock& clock,
+                   DiagnosticLog& log)
+    : data_dir_(std::move(launcher_data_dir)), file_(data_dir_ / "settings.json"), environment_(environment),
+      clock_(clock), log_(log) {}
+
+LauncherSettings Settings::default_launcher_settings() const {
+    LauncherSettings settings;
+    settings.gameDir = to_valid_utf8((data_dir_ / "minecraft").native());
+    settings.navigationVersion = 1;
+    settings.appearanceVersion = 1;
+    return settings;
+}
+
+LauncherSettings Settings::load_settings() const {
+    std::optional<std::string> text = read_file_if_present(file_);
+    if (!text) return default_launcher_settings();
+    if (!is_valid_utf8(*text)) throw Error("stream did not contain valid UTF-8");
+    LauncherSettings settings = json::read_record_text<LauncherSettings>(*text);
+    migrate(settings);
+    normalize_appearance(settings);
+    return settings;
+}
+
+LauncherSettings Settings::load_settings_or_default() const {
+    try {
+        return load_settings();
+    } catch (const Error&) {
+        return default_launcher_settings();
+    }
+}
+
+void Settings::write_settings_file(const LauncherSettings& settings) {
+    std::lock_guard lock(mutex_);
+    try {
+        load_settings();
+    } catch (const SystemError&) {
+        throw; // a file that can't be opened can't be judged either
+    } catch (const Error&) {
+        set_aside_damaged(file_, clock_, log_);
+    }
+    write_locked(settings);
+}
+
+void Settings::change(const std::function<void(LauncherSettings&)>& body) {
+    std::lock_guard lock(mutex_);
+    LauncherSettings settings = load_settings();
+    body(settings);
+    write_locked(settings);
+}
+
+void Settings::write_locked(const LauncherSettings& settings) {
+    LauncherSettings copy = settings;
+    copy.appearanceVersion = 1;
+    normalize_appearance(copy);
+    write_json_atomic(file_, copy);
+}
+
+std::string Settings::discord_client_id() const {
+    constexpr std::string_view variable = "TORVANE_DISCORD_CLIENT_ID";
+    std::string id = environment_.get(variable);
+    if (environment_.has(variable) && is_valid_utf8(id)) return id;
+    return read_services<DiscordService>("discord").clientId;
+}

@@ -1,0 +1,51 @@
+// settings.json: read afresh by everybody who needs a setting, so that a change is seen by the next reader; old files
+// are migrated and appearance values repaired on the way.
+#pragma once
+
+#include "core/diagnostic_log.h"
+#include "core/environment.h"
+#include "settings/launcher_settings.h"
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+class Settings {
+public:
+    Settings(std::filesystem::path launcher_data_dir, const Environment& environment, const Clock& clock,
+             DiagnosticLog& log);
+
+    /// What stands in when there is no settings file.
+    LauncherSettings default_launcher_settings() const;
+
+    /// Throws when the file is there but can't be read; its content is then left alone.
+    LauncherSettings load_settings() const;
+    /// For callers that must go on: the defaults stand in for a file that can't be read.
+    LauncherSettings load_settings_or_default() const;
+
+    /// Repairs the appearance values in what it writes; the caller's record stays as it is. A file that can't be read is
+    /// set aside before it is replaced.
+    void write_settings_file(const LauncherSettings& settings);
+
+    /// Loads, changes and writes without another writer in between.
+    void change(const std::function<void(LauncherSettings&)>& body);
+
+    /// The application that the user's friends see in Discord.
+    std::string discord_client_id() const;
+
+private:
+    void write_locked(const LauncherSettings& settings);
+
+    std::filesystem::path data_dir_, file_;
+    const Environment& environment_;
+    const Clock& clock_;
+    DiagnosticLog& log_;
+    std::mutex mutex_; // one writer at a time
+};
+
+/// Puts defaults in the place of appearance values that don't exist, and keeps numbers in their bounds.
+void normalize_appearance(LauncherSettings& settings);
+/// "#" and six hexadecimal digits, white space around them apart.
+bool is_hex_color(std::string_view text);

@@ -1,0 +1,12 @@
+// The commands by which the page reads and changes the settings.
+#pragma once
+
+#include "core/commands.h"
+#include "platform/autostart.h"
+#include "settings/settings.h"
+
+#include <functional>
+
+/// `saved` applies settings that the page has saved as a whole to what else depends on them; its error reaches the page.
+void add_settings_commands(Commands& commands, Settings& settings, const Autostart& autostart,
+                           std::function<void(const LauncherSettings&)> saved);

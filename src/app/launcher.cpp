@@ -25,7 +25,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     : environment_(std::move(environment)), folders_(UserFolders::of(environment_)),
       lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
-      settings_(folders_.launcher_data_dir(), environment_, clock_, log_), autostart_(folders_, std::move(program)) {
+      settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
+      autostart_(folders_, std::move(program)) {
     add_settings_commands(commands_, settings_, autostart_, {});
 }
 

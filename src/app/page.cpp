@@ -149,12 +149,14 @@ bool LineQueue::write_all(std::string_view text) {
     return true;
 }
 
-void serve_page(Launcher& launcher, int input, int output) {
+void serve_page(const Commands& commands, Events& events, Tasks& tasks, int input, int output) {
     LineQueue lines(output);
-    auto events = launcher.events().listen(
+    auto subscription = events.listen(
         "", [&](const Event& event) { lines.add(event_line(event), event.name == "game-log-line"); });
 
-    auto refuse = [&](std::string_view text) { lines.add(answer(nullptr, "error", json::write_compact_json(text))); };
+    auto refuse = [&](std::string_view text) {
+        lines.add(answer(nullptr, "error", json::write_compact_json(text)));
+    };
     LineReader reader(input);
     std::optional<std::string> line;
     while (reader.next(line)) {
@@ -166,7 +168,7 @@ void serve_page(Launcher& launcher, int input, int output) {
             Call call = json::read_record_text<Call>(*line);
             const Command* command = nullptr;
             try {
-                command = &launcher.commands().find(call.command);
+                command = &commands.find(call.command);
             } catch (const Error& error) {
                 lines.add(answer(call.id, "error", json::write_compact_json(std::string_view(error.what()))));
                 continue;
@@ -175,7 +177,7 @@ void serve_page(Launcher& launcher, int input, int output) {
                 lines.add(run(*command, call, {}));
                 continue;
             }
-            launcher.tasks().start([&lines, command, call = std::move(call)](std::stop_token stop) {
+            tasks.start([&lines, command, call = std::move(call)](std::stop_token stop) {
                 lines.add(run(*command, call, stop));
             });
         } catch (const std::exception& error) {
@@ -183,13 +185,14 @@ void serve_page(Launcher& launcher, int input, int output) {
         }
     }
     // Every call is answered before the page is left.
-    launcher.tasks().stop();
+    tasks.stop();
 }
 
-void run_single_call(Launcher& launcher, std::string_view command, std::string_view arguments, int output, int errors) {
+void run_single_call(const Commands& commands, Events& events, std::string_view command,
+                     std::string_view arguments, int output, int errors) {
     json::Value given = json::parse(arguments);
     LineQueue event_lines(errors);
-    auto events = launcher.events().listen("", [&](const Event& event) { event_lines.add(event_line(event)); });
-    std::string result = launcher.commands().run(command, given);
+    auto subscription = events.listen("", [&](const Event& event) { event_lines.add(event_line(event)); });
+    std::string result = commands.run(command, given);
     LineQueue(output).add(result + "\n");
 }

@@ -5,7 +5,9 @@
 //     {"event":"game-status","payload":{...}}          out
 #pragma once
 
-#include "app/launcher.h"
+#include "core/commands.h"
+#include "core/events.h"
+#include "core/tasks/tasks.h"
 
 #include <condition_variable>
 #include <deque>
@@ -42,8 +44,9 @@ private:
     std::thread writer_;
 };
 
-/// Answers calls until the input ends.
-void serve_page(Launcher& launcher, int input, int output);
+/// Answers calls until the input ends, then stops the tasks.
+void serve_page(const Commands& commands, Events& events, Tasks& tasks, int input, int output);
 
 /// Runs one command: its result on `output`, events as lines on `errors`. Throws the command's error.
-void run_single_call(Launcher& launcher, std::string_view command, std::string_view arguments, int output, int errors);
+void run_single_call(const Commands& commands, Events& events, std::string_view command,
+                     std::string_view arguments, int output, int errors);

@@ -16,8 +16,8 @@ std::string Commands::run(std::string_view name, const json::Value& arguments, s
     return find(name).run(arguments, stop);
 }
 
-const json::Value& Commands::argument(const json::Value& arguments, std::string_view command, std::string_view key,
-                                      bool optional) {
+const json::Value& Commands::argument(const json::Value& arguments, std::string_view command,
+                                      std::string_view key, bool optional) {
     static const json::Value none;
     if (const json::Value* value = arguments.find(key)) return *value;
     if (optional) return none;
@@ -25,5 +25,6 @@ const json::Value& Commands::argument(const json::Value& arguments, std::string_
 }
 
 void Commands::refuse(std::string_view command, std::string_view key, const std::string& reason) {
-    throw Error("invalid args `" + std::string(key) + "` for command `" + std::string(command) + "`: " + reason);
+    throw Error("invalid args `" + std::string(key) + "` for command `" + std::string(command) +
+                "`: " + reason);
 }

@@ -28,7 +28,9 @@ public:
 
     /// Runs as a task, beside all other calls.
     template <class Body>
-    void add(std::string_view name, Keys keys, Body body) { insert(name, false, bind(name, keys, std::function(std::move(body)))); }
+    void add(std::string_view name, Keys keys, Body body) {
+        insert(name, false, bind(name, keys, std::function(std::move(body))));
+    }
 
     /// Answered before the next call is read.
     template <class Body>
@@ -40,15 +42,17 @@ public:
     const Command& find(std::string_view name) const;
 
     /// Runs a command to its end; for callers inside the program.
-    std::string run(std::string_view name, const json::Value& arguments = json::Object(), std::stop_token stop = {}) const;
+    std::string run(std::string_view name, const json::Value& arguments = json::Object(),
+                    std::stop_token stop = {}) const;
 
 private:
     using Run = decltype(Command::run);
 
     void insert(std::string_view name, bool immediate, Run run);
-    static const json::Value& argument(const json::Value& arguments, std::string_view command, std::string_view key,
-                                       bool optional);
-    [[noreturn]] static void refuse(std::string_view command, std::string_view key, const std::string& reason);
+    static const json::Value& argument(const json::Value& arguments, std::string_view command,
+                                       std::string_view key, bool optional);
+    [[noreturn]] static void refuse(std::string_view command, std::string_view key,
+                                    const std::string& reason);
 
     template <class T>
     static T read_argument(const json::Value& arguments, std::string_view command, std::string_view key) {
@@ -61,15 +65,18 @@ private:
     }
 
     template <class Result, class... Arguments>
-    static Run bind(std::string_view name, Keys keys, std::function<Result(std::stop_token, Arguments...)> body) {
-        if (keys.size() != sizeof...(Arguments)) throw std::logic_error(std::string(name) + ": one key for each argument");
+    static Run bind(std::string_view name, Keys keys,
+                    std::function<Result(std::stop_token, Arguments...)> body) {
+        if (keys.size() != sizeof...(Arguments))
+            throw std::logic_error(std::string(name) + ": one key for each argument");
         return [name = std::string(name), keys = std::vector<std::string>(keys.begin(), keys.end()),
                 body = std::move(body)](const json::Value& given, std::stop_token stop) -> std::string {
-            std::size_t next = 0;
             // The braces have the arguments read in their order, so that the first bad one is named.
-            std::tuple<std::remove_cvref_t<Arguments>...> values{
-                read_argument<std::remove_cvref_t<Arguments>>(given, name, keys[next++])...};
-            (void)next;
+            auto values = [&]<std::size_t... i>(std::index_sequence<i...>) {
+                return std::tuple<std::remove_cvref_t<Arguments>...>{
+                    read_argument<std::remove_cvref_t<Arguments>>(given, name, keys[i])...};
+            }
+            (std::index_sequence_for<Arguments...>());
             return std::apply(
                 [&](auto&... value) -> std::string {
                     if constexpr (std::is_void_v<Result>) {
@@ -85,10 +92,11 @@ private:
 
     template <class Result, class... Arguments>
     static Run bind(std::string_view name, Keys keys, std::function<Result(Arguments...)> body) {
-        return bind(name, keys, std::function<Result(std::stop_token, Arguments...)>(
-                                    [body = std::move(body)](std::stop_token, Arguments... values) -> Result {
-                                        return body(std::forward<Arguments>(values)...);
-                                    }));
+        return bind(name, keys,
+                    std::function<Result(std::stop_token, Arguments...)>(
+                        [body = std::move(body)](std::stop_token, Arguments... values) -> Result {
+                            return body(std::forward<Arguments>(values)...);
+                        }));
     }
 
     std::map<std::string, Command, std::less<>> commands_;

@@ -13,7 +13,7 @@
 struct Event {
     std::string_view name;
     std::string_view payload; // JSON text; read it with json::read_record_text
-    std::string_view cause;   // the id of the queued download that caused it, empty for none; not for the page
+    std::string_view cause; // the id of the queued download that caused it, empty for none; not for the page
 };
 
 class Events {

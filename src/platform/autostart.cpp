@@ -9,9 +9,12 @@ namespace {
 std::string quoted_for_exec(const std::filesystem::path& program) {
     std::string quoted = "\"";
     for (char c : program.native()) {
-        if (c == '"' || c == '`' || c == '$') quoted += "\\\\";
-        else if (c == '\\') quoted += "\\\\\\";
-        else if (c == '%') quoted += '%';
+        if (c == '"' || c == '`' || c == '$')
+            quoted += "\\\\";
+        else if (c == '\\')
+            quoted += "\\\\\\";
+        else if (c == '%')
+            quoted += '%';
         quoted += c;
     }
     return quoted + '"';
@@ -37,7 +40,8 @@ void Autostart::enable() const {
     write_file_atomic(entry_, "[Desktop Entry]\n"
                               "Type=Application\n"
                               "Name=Torvane Launcher\n"
-                              "Exec=" + quoted_for_exec(program_) + " --autostart\n");
+                              "Exec=" +
+                                  quoted_for_exec(program_) + " --autostart\n");
 }
 
 void Autostart::disable() const {

@@ -28,7 +28,8 @@ void migrate(LauncherSettings& settings) {
     }
 }
 
-void keep_one_of(std::string& value, std::initializer_list<std::string_view> allowed, const std::string& otherwise) {
+void keep_one_of(std::string& value, std::initializer_list<std::string_view> allowed,
+                 const std::string& otherwise) {
     if (std::find(allowed.begin(), allowed.end(), value) == allowed.end()) value = otherwise;
 }
 
@@ -41,7 +42,7 @@ struct json::Describe<DiscordService> {
 };
 
 std::vector<std::string> default_visible_tabs() {
-    return {"profiles", "mods",    "dateien", "downloads", "servers",
+    return {"profiles",  "mods",    "dateien", "downloads", "servers",
             "cosmetics", "friends", "welten",  "store",     "premium"};
 }
 
@@ -61,7 +62,8 @@ void normalize_appearance(LauncherSettings& settings) {
     keep_one_of(s.launcherFont, {"mono", "inter", "serif", "system", "rounded"}, defaults.launcherFont);
     keep_one_of(s.launcherCornerStyle, {"soft", "pill", "sharp", "round"}, defaults.launcherCornerStyle);
     keep_one_of(s.launcherBorderStyle, {"glow", "solid", "subtle", "hairline"}, defaults.launcherBorderStyle);
-    keep_one_of(s.launcherAnimationLevel, {"off", "reduced", "standard", "expressive"}, defaults.launcherAnimationLevel);
+    keep_one_of(s.launcherAnimationLevel, {"off", "reduced", "standard", "expressive"},
+                defaults.launcherAnimationLevel);
     keep_one_of(s.launcherQualityLevel, {"low", "high", "ultra", "balanced"}, defaults.launcherQualityLevel);
     keep_one_of(s.launcherBackgroundKind, {"image", "video", "solid", "preset", "default"},
                 defaults.launcherBackgroundKind);
@@ -80,8 +82,8 @@ void normalize_appearance(LauncherSettings& settings) {
     s.interfaceAnimationsEnabled = s.launcherAnimationLevel != "off";
 }
 
-Settings::Settings(std::filesystem::path launcher_data_dir, const Environment& environment, const Clock& clock,
-                   DiagnosticLog& log)
+Settings::Settings(std::filesystem::path launcher_data_dir, const Environment& environment,
+                   const Clock& clock, DiagnosticLog& log)
     : data_dir_(std::move(launcher_data_dir)), file_(data_dir_ / "settings.json"), environment_(environment),
       clock_(clock), log_(log) {}
 

@@ -1,5 +1,5 @@
-// settings.json: read afresh by everybody who needs a setting, so that a change is seen by the next reader; old files
-// are migrated and appearance values repaired on the way.
+// settings.json: read afresh by everybody who needs a setting, so that a change is seen by the next reader;
+// old files are migrated and appearance values repaired on the way.
 #pragma once
 
 #include "core/diagnostic_log.h"
@@ -25,8 +25,8 @@ public:
     /// For callers that must go on: the defaults stand in for a file that can't be read.
     LauncherSettings load_settings_or_default() const;
 
-    /// Repairs the appearance values in what it writes; the caller's record stays as it is. A file that can't be read is
-    /// set aside before it is replaced.
+    /// Repairs the appearance values in what it writes; the caller's record stays as it is. A file that can't
+    /// be read is set aside before it is replaced.
     void write_settings_file(const LauncherSettings& settings);
 
     /// Loads, changes and writes without another writer in between.

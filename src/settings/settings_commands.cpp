@@ -5,11 +5,21 @@
 namespace {
 
 constexpr std::string_view appearance_keys[] = {
-    "launcherAccentColor",      "launcherTheme",          "launcherFont",
-    "launcherCornerStyle",      "launcherBorderStyle",    "launcherUiScale",
-    "launcherAnimationLevel",   "launcherQualityLevel",   "launcherBackgroundKind",
-    "launcherBackgroundSource", "launcherBackgroundBlur", "launcherBackgroundOpacity",
-    "advancedRenderingEnabled", "interfaceAnimationsEnabled", "backgroundEffectsEnabled",
+    "launcherAccentColor",
+    "launcherTheme",
+    "launcherFont",
+    "launcherCornerStyle",
+    "launcherBorderStyle",
+    "launcherUiScale",
+    "launcherAnimationLevel",
+    "launcherQualityLevel",
+    "launcherBackgroundKind",
+    "launcherBackgroundSource",
+    "launcherBackgroundBlur",
+    "launcherBackgroundOpacity",
+    "advancedRenderingEnabled",
+    "interfaceAnimationsEnabled",
+    "backgroundEffectsEnabled",
 };
 
 } // namespace
@@ -31,8 +41,10 @@ void add_settings_commands(Commands& commands, Settings& settings, const Autosta
         settings.write_settings_file(received);
         if (saved) saved(received);
         try {
-            if (received.autostartEnabled) autostart.enable();
-            else autostart.disable();
+            if (received.autostartEnabled)
+                autostart.enable();
+            else
+                autostart.disable();
         } catch (const Error&) {
             // The settings are saved; get_settings goes on telling the session's real state.
         }
@@ -42,7 +54,8 @@ void add_settings_commands(Commands& commands, Settings& settings, const Autosta
         settings.change([&](LauncherSettings& current) {
             json::Value merged = json::to_json_value(current);
             for (auto& [key, value] : patch) {
-                if (std::find(std::begin(appearance_keys), std::end(appearance_keys), key) == std::end(appearance_keys)) {
+                if (std::find(std::begin(appearance_keys), std::end(appearance_keys), key) ==
+                    std::end(appearance_keys)) {
                     throw Error("Ungültige Darstellungseinstellung");
                 }
                 merged[key] = std::move(value);

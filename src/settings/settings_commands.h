@@ -7,6 +7,7 @@
 
 #include <functional>
 
-/// `saved` applies settings that the page has saved as a whole to what else depends on them; its error reaches the page.
+/// `saved` applies settings that the page has saved as a whole to what else depends on them; its error
+/// reaches the page.
 void add_settings_commands(Commands& commands, Settings& settings, const Autostart& autostart,
                            std::function<void(const LauncherSettings&)> saved);

@@ -1,6 +1,6 @@
-// The internet as tests need it: an HTTPS server on the loopback that answers for any host, behind a small CONNECT
-// proxy. The launcher reaches it like every program does, by HTTPS_PROXY and SSL_CERT_FILE, and uses the services'
-// real addresses.
+// The internet as tests need it: an HTTPS server on the loopback that answers for any host, behind a small
+// CONNECT proxy. The launcher reaches it like every program does, by HTTPS_PROXY and SSL_CERT_FILE, and uses
+// the services' real addresses.
 //
 //     PretendedInternet internet;
 //     internet.answer("meta.example.net", "/versions", [](const PretendedRequest&) {
@@ -22,7 +22,7 @@
 struct PretendedRequest {
     std::string method;
     std::string host;
-    std::string path; // with its query: "/search?q=x"
+    std::string path;                                // with its query: "/search?q=x"
     std::multimap<std::string, std::string> headers; // names in lower case
     std::string body;
 
@@ -37,8 +37,8 @@ struct PretendedAnswer {
     std::multimap<std::string, std::string> headers;
     std::string body;
     std::string type = "application/json";
-    int delay_milliseconds = 0;       // before the answer starts
-    std::size_t cut_off_after = 0;    // closes the connection after so many bytes of the body; 0: sends it whole
+    int delay_milliseconds = 0;    // before the answer starts
+    std::size_t cut_off_after = 0; // closes the connection after so many bytes of the body; 0: sends it whole
 };
 
 class PretendedInternet {
@@ -48,8 +48,8 @@ public:
     PretendedInternet();
     ~PretendedInternet();
 
-    /// Answers for the path with whatever query; a path that ends with "*" covers all that begin so. The last handler
-    /// given for a request answers it. What nobody answers gets a 404 and fails the test.
+    /// Answers for the path with whatever query; a path that ends with "*" covers all that begin so. The last
+    /// handler given for a request answers it. What nobody answers gets a 404 and fails the test.
     void answer(const std::string& host, const std::string& path, Handler handler);
     void answer(const std::string& host, const std::string& path, PretendedAnswer answer);
 

@@ -1,5 +1,5 @@
-// ZIP and tar archives, entry by entry: nothing is held in memory whole. Names come out as the archive has them;
-// whoever writes them to the disk passes them through path_inside first.
+// ZIP and tar archives, entry by entry: nothing is held in memory whole. Names come out as the archive has
+// them; whoever writes them to the disk passes them through path_inside first.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@
 
 struct ArchiveEntry {
     enum class Kind { file, folder, link, other };
-    std::string name;                  // "/" separates; without the "/" that ends a folder's name
+    std::string name; // "/" separates; without the "/" that ends a folder's name
     Kind kind = Kind::file;
     std::optional<std::uint64_t> size; // as the archive claims it
     std::string link_target;
@@ -22,8 +22,8 @@ struct ArchiveEntry {
     std::time_t modified_at = 0;
 };
 
-/// Reads ZIP (every method) and tar (plain or packed). Throws Error with the archive library's text when the archive
-/// is damaged or none.
+/// Reads ZIP (every method) and tar (plain or packed). Throws Error with the archive library's text when the
+/// archive is damaged or none.
 class ArchiveReader {
 public:
     explicit ArchiveReader(const std::filesystem::path& path);
@@ -46,8 +46,8 @@ private:
     std::unique_ptr<Source> source_;
 };
 
-/// Writes a ZIP archive beside its target and renames it into place when it is finished; dropped before that, it
-/// leaves nothing behind.
+/// Writes a ZIP archive beside its target and renames it into place when it is finished; dropped before that,
+/// it leaves nothing behind.
 class ZipWriter {
 public:
     enum class Method { stored, deflated };

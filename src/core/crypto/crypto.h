@@ -48,8 +48,8 @@ std::optional<std::string> from_base64url(std::string_view text);
 std::string encrypt_aes_gcm(std::string_view key, std::string_view nonce, std::string_view plain,
                             std::string_view associated = {});
 /// Nothing when the key, the nonce or a byte is wrong.
-std::optional<std::string> decrypt_aes_gcm(std::string_view key, std::string_view nonce, std::string_view sealed,
-                                           std::string_view associated = {});
+std::optional<std::string> decrypt_aes_gcm(std::string_view key, std::string_view nonce,
+                                           std::string_view sealed, std::string_view associated = {});
 
 /// A key pair on the curve P-256.
 class SigningKey {

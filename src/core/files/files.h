@@ -12,14 +12,17 @@
 /// Who may read a file that is written.
 enum class Access { everybody, owner_only };
 
-/// Replaces the file in one step: a fresh temporary file beside it, flushed to the disk, renamed over it. Missing
-/// folders are made. Whoever opens the file finds the old content or the new one, whole. Throws SystemError, or
-/// "Ungültiger Pfad" for a path without a folder; the temporary file is gone then and the target as it was.
-void write_file_atomic(const std::filesystem::path& target, std::string_view bytes, Access access = Access::everybody);
+/// Replaces the file in one step: a fresh temporary file beside it, flushed to the disk, renamed over it.
+/// Missing folders are made. Whoever opens the file finds the old content or the new one, whole. Throws
+/// SystemError, or "Ungültiger Pfad" for a path without a folder; the temporary file is gone then and the
+/// target as it was.
+void write_file_atomic(const std::filesystem::path& target, std::string_view bytes,
+                       Access access = Access::everybody);
 
 /// Writes a record as indented JSON through write_file_atomic.
 template <class T>
-void write_json_atomic(const std::filesystem::path& target, const T& value, Access access = Access::everybody) {
+void write_json_atomic(const std::filesystem::path& target, const T& value,
+                       Access access = Access::everybody) {
     write_file_atomic(target, json::write_pretty_json(value), access);
 }
 
@@ -28,13 +31,14 @@ std::string read_file(const std::filesystem::path& path);
 /// Nothing when there is no such file; throws when it is there and can't be read.
 std::optional<std::string> read_file_if_present(const std::filesystem::path& path);
 
-/// Moves a store that can't be read out of the way, under a name that says so ("profiles.damaged-1767000000.json"),
-/// and names it in the diagnostic log.
-std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock, DiagnosticLog& log);
+/// Moves a store that can't be read out of the way, under a name that says so
+/// ("profiles.damaged-1767000000.json"), and names it in the diagnostic log.
+std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock,
+                                        DiagnosticLog& log);
 
-/// The check for every name from outside (archives, replies, arguments): the path of `name` below `folder`, or
-/// nothing when it is empty or absolute, or holds "..", a NUL byte or a drive. "\" separates like "/"; "." and empty
-/// parts are dropped. Looks at the text alone.
+/// The check for every name from outside (archives, replies, arguments): the path of `name` below `folder`,
+/// or nothing when it is empty or absolute, or holds "..", a NUL byte or a drive. "\" separates like "/"; "."
+/// and empty parts are dropped. Looks at the text alone.
 std::optional<std::filesystem::path> path_inside(const std::filesystem::path& folder, std::string_view name);
 
 /// A temporary file beside its target, gone again unless it is renamed into place.

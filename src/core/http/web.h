@@ -1,5 +1,6 @@
-// The program's way to the web. Every request passes the request guard and one engine, which drives all transfers
-// on one thread, so that everybody shares its connections. Callers block on the answer and read its body as a stream.
+// The program's way to the web. Every request passes the request guard and one engine, which drives all
+// transfers on one thread, so that everybody shares its connections. Callers block on the answer and read its
+// body as a stream.
 #pragma once
 
 #include "core/clock.h"
@@ -31,7 +32,8 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 
 /// How a room makes its requests. Redirects are followed at most three times; nothing is sent a second time.
 struct Client {
-    std::optional<std::chrono::milliseconds> time_limit; // from the start to the end of the body; the guard's when none
+    std::optional<std::chrono::milliseconds>
+        time_limit; // from the start to the end of the body; the guard's when none
     std::string user_agent;
     bool follows_redirects = true;
     Headers headers; // sent with every request
@@ -47,7 +49,11 @@ struct Request {
     /// A request with a JSON body.
     template <class T>
     static Request json(std::string method, std::string url, const T& body) {
-        return {std::move(method), std::move(url), {{"Content-Type", "application/json"}}, json::write_compact_json(body), {}};
+        return {std::move(method),
+                std::move(url),
+                {{"Content-Type", "application/json"}},
+                json::write_compact_json(body),
+                {}};
     }
 };
 
@@ -112,16 +118,18 @@ struct Expected {
 class Web {
 public:
     /// `pause_file` keeps the pauses of the sign-in services across a restart.
-    Web(const Environment& environment, const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file);
+    Web(const Environment& environment, const Clock& clock, DiagnosticLog& log,
+        std::filesystem::path pause_file);
     ~Web();
 
     /// Sends one request, once. Any status comes back as a response. Throws Refused, Failure or Stopped.
     Response send_guarded_request(const Client& client, const Request& request, std::stop_token stop = {},
                                   Admission admission = Admission::refused);
 
-    /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the target. There
-    /// is no total time limit; it gives up when nothing has come for 30 seconds. An error status is a Failure whose
-    /// text ends with the status. `received` hears how much has come and how much is to come (0 when unknown).
+    /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
+    /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
+    /// status is a Failure whose text ends with the status. `received` hears how much has come and how much
+    /// is to come (0 when unknown).
     void download(const Client& client, const Request& request, const std::filesystem::path& target,
                   const Expected& expected = {}, std::stop_token stop = {},
                   const std::function<void(std::uint64_t received, std::uint64_t total)>& received = {});

@@ -28,7 +28,8 @@ std::string quoted(std::string_view text) {
         default:
             if (static_cast<unsigned char>(c) < 0x20 || c == 0x7f) {
                 char digits[8];
-                auto end = std::to_chars(digits, digits + sizeof digits, static_cast<unsigned char>(c), 16).ptr;
+                auto end =
+                    std::to_chars(digits, digits + sizeof digits, static_cast<unsigned char>(c), 16).ptr;
                 out.append("\\u{").append(digits, end).append("}");
             } else {
                 out += c;
@@ -53,7 +54,10 @@ std::size_t character_length(const char* at, const char* end) {
         return follows(1, first == 0xE0 ? 0xA0 : 0x80, first == 0xED ? 0x9F : 0xBF) && follows(2) ? 3 : 0;
     }
     if (first >= 0xF0 && first <= 0xF4) {
-        return follows(1, first == 0xF0 ? 0x90 : 0x80, first == 0xF4 ? 0x8F : 0xBF) && follows(2) && follows(3) ? 4 : 0;
+        return follows(1, first == 0xF0 ? 0x90 : 0x80, first == 0xF4 ? 0x8F : 0xBF) && follows(2) &&
+                       follows(3)
+                   ? 4
+                   : 0;
     }
     return 0;
 }
@@ -78,25 +82,30 @@ void append_character(std::string& out, unsigned code) {
 
 constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
-/// What ends the plain run of a string: a quote, a backslash, a control character, or the start of a character that
-/// isn't ASCII.
+/// What ends the plain run of a string: a quote, a backslash, a control character, or the start of a
+/// character that isn't ASCII.
 constexpr std::array<bool, 256> stops_plain_run = [] {
     std::array<bool, 256> stops{};
-    for (int c = 0; c < 256; ++c) stops[static_cast<std::size_t>(c)] = c < 0x20 || c == '"' || c == '\\' || c >= 0x80;
+    for (int c = 0; c < 256; ++c)
+        stops[static_cast<std::size_t>(c)] = c < 0x20 || c == '"' || c == '\\' || c >= 0x80;
     return stops;
 }();
 
 } // namespace
 
-// What both sources share ------------------------------------------------------------------------------------------
+// What both sources share
+// ------------------------------------------------------------------------------------------
 
 std::string Reader::found_text(const Token& found) const {
     auto number = [](auto value) {
         std::string text;
         Writer writer(text);
-        if constexpr (std::is_floating_point_v<decltype(value)>) writer.floating(value);
-        else if constexpr (std::is_signed_v<decltype(value)>) writer.integer(value);
-        else writer.natural(value);
+        if constexpr (std::is_floating_point_v<decltype(value)>)
+            writer.floating(value);
+        else if constexpr (std::is_signed_v<decltype(value)>)
+            writer.integer(value);
+        else
+            writer.natural(value);
         return backquoted(text);
     };
     const bool shown = quotes_ == Quotes::shown;
@@ -135,7 +144,8 @@ void Reader::fail_unknown(std::string_view what, std::string_view name,
     fail(text);
 }
 
-// Text ---------------------------------------------------------------------------------------------------------------
+// Text
+// ---------------------------------------------------------------------------------------------------------------
 
 TextReader::TextReader(std::string_view text, Quotes quotes)
     : Reader(quotes), begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
@@ -145,7 +155,8 @@ void TextReader::fail(const std::string& message) const {
     auto line = 1 + std::count(begin_, stop, '\n');
     const char* line_begin = stop;
     while (line_begin != begin_ && line_begin[-1] != '\n') --line_begin;
-    throw ReadError(message + " at line " + std::to_string(line) + " column " + std::to_string(stop - line_begin));
+    throw ReadError(message + " at line " + std::to_string(line) + " column " +
+                    std::to_string(stop - line_begin));
 }
 
 void TextReader::skip_white_space() {
@@ -418,7 +429,8 @@ Token TextReader::take_number() {
     return token;
 }
 
-// Values -------------------------------------------------------------------------------------------------------------
+// Values
+// -------------------------------------------------------------------------------------------------------------
 
 ValueReader::ValueReader(const Value& value, Quotes quotes) : Reader(quotes), value_(&value) {}
 

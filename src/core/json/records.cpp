@@ -27,7 +27,8 @@ bool names(const Field& field, std::string_view key) {
     return false;
 }
 
-/// The position of the field with this key. Keys mostly come in their order, so the search starts at the next one.
+/// The position of the field with this key. Keys mostly come in their order, so the search starts at the next
+/// one.
 std::size_t find_field(std::span<const Field> fields, std::string_view key, std::size_t next) {
     if (next < fields.size() && fields[next].key == key && fields[next].remainder == nullptr) return next;
     for (std::size_t i = 0; i < fields.size(); ++i) {
@@ -99,7 +100,8 @@ void read_elements(Reader& reader, const Info& info, void* record) {
     bool ended = false;
     for (std::size_t i = 0; i < info.fields.size(); ++i) {
         ended = ended || !reader.element();
-        if (!ended) read_field(reader, info.fields[i], record);
+        if (!ended)
+            read_field(reader, info.fields[i], record);
         else if (info.fields[i].presence != Field::Presence::defaulted) {
             reader.fail("invalid length " + std::to_string(i) + ", expected " + length_text(info));
         }
@@ -111,7 +113,8 @@ void read_elements(Reader& reader, const Info& info, void* record) {
     if (info.finish != nullptr) info.finish(record);
 }
 
-void write_record(Writer& writer, const Info& info, const void* record, Tagged tagged, std::string_view variant) {
+void write_record(Writer& writer, const Info& info, const void* record, Tagged tagged,
+                  std::string_view variant) {
     writer.begin_object();
     if (!tagged.tag.empty()) {
         writer.key(tagged.tag);
@@ -133,7 +136,8 @@ void write_record(Writer& writer, const Info& info, const void* record, Tagged t
     writer.end_object();
 }
 
-// Enums and unions -----------------------------------------------------------------------------------------------
+// Enums and unions
+// -----------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -148,7 +152,8 @@ std::size_t read_variant_name(Reader& reader, std::size_t count, NameOf name_of,
             if (reader.over_text()) reader.fail("expected value");
             reader.fail_value(token, "map with a single key");
         }
-        if (!reader.over_text() && reader.known_length() != 1) reader.fail_value(token, "map with a single key");
+        if (!reader.over_text() && reader.known_length() != 1)
+            reader.fail_value(token, "map with a single key");
     } else if (token.kind != Token::Kind::string) {
         if (reader.over_text()) reader.fail("expected value");
         reader.fail_type(token, "string or map");
@@ -175,7 +180,8 @@ void leave_variant(Reader& reader) {
 
 std::size_t read_enum(Reader& reader, std::span<const std::string_view> names) {
     bool in_object = false;
-    std::size_t index = read_variant_name(reader, names.size(), [&](std::size_t i) { return names[i]; }, in_object);
+    std::size_t index = read_variant_name(
+        reader, names.size(), [&](std::size_t i) { return names[i]; }, in_object);
     if (in_object) {
         read_no_content(reader);
         leave_variant(reader);
@@ -185,15 +191,17 @@ std::size_t read_enum(Reader& reader, std::span<const std::string_view> names) {
 
 std::size_t read_choice(Reader& reader, std::span<const Variant> variants, void* choice) {
     bool in_object = false;
-    std::size_t index =
-        read_variant_name(reader, variants.size(), [&](std::size_t i) { return variants[i].name; }, in_object);
+    std::size_t index = read_variant_name(
+        reader, variants.size(), [&](std::size_t i) { return variants[i].name; }, in_object);
     const Variant& variant = variants[index];
     if (!in_object) {
         if (variant.read != nullptr) reader.fail("invalid type: unit variant, expected newtype variant");
         return index;
     }
-    if (variant.read != nullptr) variant.read(reader, choice);
-    else read_no_content(reader);
+    if (variant.read != nullptr)
+        variant.read(reader, choice);
+    else
+        read_no_content(reader);
     leave_variant(reader);
     return index;
 }
@@ -228,19 +236,23 @@ std::size_t read_tag(Reader& reader, Tagged tagged, std::span<const std::string_
     reader.fail_unknown("variant", name, {names.begin(), names.end()});
 }
 
-// Plain values ---------------------------------------------------------------------------------------------------
+// Plain values
+// ---------------------------------------------------------------------------------------------------
 
 std::uint64_t read_natural(Reader& reader, std::uint64_t largest, std::string_view expected) {
     Token token = reader.next();
     if (token.kind == Token::Kind::natural && token.natural <= largest) return token.natural;
-    if (token.kind == Token::Kind::natural || token.kind == Token::Kind::negative) reader.fail_value(token, expected);
+    if (token.kind == Token::Kind::natural || token.kind == Token::Kind::negative)
+        reader.fail_value(token, expected);
     reader.fail_type(token, expected);
 }
 
-std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t largest, std::string_view expected) {
+std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t largest,
+                          std::string_view expected) {
     Token token = reader.next();
     if (token.kind == Token::Kind::natural) {
-        if (token.natural <= static_cast<std::uint64_t>(largest)) return static_cast<std::int64_t>(token.natural);
+        if (token.natural <= static_cast<std::uint64_t>(largest))
+            return static_cast<std::int64_t>(token.natural);
         reader.fail_value(token, expected);
     }
     if (token.kind != Token::Kind::negative) reader.fail_type(token, expected);
@@ -277,8 +289,10 @@ void write_value(Writer& writer, const Value& value) {
     std::visit(
         [&](const auto& held) {
             using Kind = std::remove_cvref_t<decltype(held)>;
-            if constexpr (std::is_same_v<Kind, std::nullptr_t>) writer.null();
-            else write(writer, held);
+            if constexpr (std::is_same_v<Kind, std::nullptr_t>)
+                writer.null();
+            else
+                write(writer, held);
         },
         value.held());
 }

@@ -1,6 +1,6 @@
-// Records are described once, in a table beside the struct, and then read from text or from a parsed value and
-// written as compact text, as indented text or as a value. The rules, the order and every error text live in
-// records.cpp, which knows no particular record.
+// Records are described once, in a table beside the struct, and then read from text or from a parsed value
+// and written as compact text, as indented text or as a value. The rules, the order and every error text live
+// in records.cpp, which knows no particular record.
 //
 //     struct Wallet {
 //         std::uint64_t balance = 0;
@@ -74,11 +74,17 @@ struct Field {
     bool left_out = false;
 
     /// The struct's initialiser stands in when the key is absent.
-    constexpr Field defaulted() const { return with([](Field& f) { f.presence = Presence::defaulted; }); }
+    constexpr Field defaulted() const {
+        return with([](Field& f) { f.presence = Presence::defaulted; });
+    }
     /// Null, too, reads as the initialiser.
-    constexpr Field null_as_default() const { return with([](Field& f) { f.null_is_default = true; }); }
+    constexpr Field null_as_default() const {
+        return with([](Field& f) { f.null_is_default = true; });
+    }
     /// Not written when it is none or empty.
-    constexpr Field left_out_when_empty() const { return with([](Field& f) { f.left_out = true; }); }
+    constexpr Field left_out_when_empty() const {
+        return with([](Field& f) { f.left_out = true; });
+    }
     /// Written under another key than it is read from.
     constexpr Field written_as(std::string_view other) const {
         return with([other](Field& f) { f.written_key = other; });
@@ -138,15 +144,24 @@ template <class T>
 struct Describe;
 
 template <class T>
-concept Record = requires { Describe<T>::info; };
+concept Record = requires {
+    Describe<T>::info;
+};
 template <class T>
-concept PlainEnum = std::is_enum_v<T> && requires { Describe<T>::names; };
+concept PlainEnum = std::is_enum_v<T> && requires {
+    Describe<T>::names;
+};
 template <class T>
-concept Choice = requires { Describe<T>::variants; };
+concept Choice = requires {
+    Describe<T>::variants;
+};
 template <class T>
-concept TaggedUnion = requires { Describe<T>::tagged; };
+concept TaggedUnion = requires {
+    Describe<T>::tagged;
+};
 
-// What most code calls -----------------------------------------------------------------------------------------
+// What most code calls
+// -----------------------------------------------------------------------------------------
 
 /// Reads the one value that the text holds: a record, a list or map of them, a plain value or a json::Value.
 template <class T>
@@ -164,13 +179,15 @@ Value to_json_value(const T& value);
 
 inline Value parse(std::string_view text) { return read_record_text<Value>(text); }
 
-// The rules, in records.cpp ------------------------------------------------------------------------------------
+// The rules, in records.cpp
+// ------------------------------------------------------------------------------------
 
 void read_record(Reader& reader, const Info& info, void* record);
 /// The members of an object just entered (or the rest of an array), but for the tag.
 void read_members(Reader& reader, const Info& info, void* record, std::string_view tag = {});
 void read_elements(Reader& reader, const Info& info, void* record);
-void write_record(Writer& writer, const Info& info, const void* record, Tagged tagged = {}, std::string_view variant = {});
+void write_record(Writer& writer, const Info& info, const void* record, Tagged tagged = {},
+                  std::string_view variant = {});
 
 std::size_t read_enum(Reader& reader, std::span<const std::string_view> names);
 std::size_t read_choice(Reader& reader, std::span<const Variant> variants, void* choice);
@@ -179,13 +196,15 @@ void write_choice(Writer& writer, const Variant& variant, const void* choice);
 std::size_t read_tag(Reader& reader, Tagged tagged, std::span<const std::string_view> names, bool& in_array);
 
 std::uint64_t read_natural(Reader& reader, std::uint64_t largest, std::string_view expected);
-std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t largest, std::string_view expected);
+std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t largest,
+                          std::string_view expected);
 void read_value(Reader& reader, Value& value);
 void write_value(Writer& writer, const Value& value);
 void read_path(Reader& reader, std::filesystem::path& path);
 void write_path(Writer& writer, const std::filesystem::path& path);
 
-// One reader and one writer for each kind of value --------------------------------------------------------------
+// One reader and one writer for each kind of value
+// --------------------------------------------------------------
 
 template <class T>
 inline constexpr bool is_optional = false;
@@ -207,7 +226,8 @@ inline constexpr bool is_map<std::unordered_map<std::string, T>> = true;
 template <std::integral T>
 constexpr std::string_view integer_name() {
     if (std::is_same_v<T, Size>) return "usize";
-    constexpr std::string_view natural[] = {"u8", "u16", "u32", "u64"}, signed_names[] = {"i8", "i16", "i32", "i64"};
+    constexpr std::string_view natural[] = {"u8", "u16", "u32", "u64"},
+                               signed_names[] = {"i8", "i16", "i32", "i64"};
     constexpr std::size_t index = sizeof(T) == 1 ? 0 : sizeof(T) == 2 ? 1 : sizeof(T) == 4 ? 2 : 3;
     return std::is_signed_v<T> ? signed_names[index] : natural[index];
 }
@@ -221,21 +241,27 @@ void read(Reader& reader, T& into) {
     } else if constexpr (std::unsigned_integral<T>) {
         into = static_cast<T>(read_natural(reader, std::numeric_limits<T>::max(), integer_name<T>()));
     } else if constexpr (std::signed_integral<T>) {
-        into = static_cast<T>(read_integer(reader, std::numeric_limits<T>::min(), std::numeric_limits<T>::max(),
-                                           integer_name<T>()));
+        into = static_cast<T>(read_integer(reader, std::numeric_limits<T>::min(),
+                                           std::numeric_limits<T>::max(), integer_name<T>()));
     } else if constexpr (std::is_same_v<T, double>) {
         Token token = reader.next();
-        if (token.kind == Token::Kind::floating) into = token.floating;
-        else if (token.kind == Token::Kind::natural) into = static_cast<double>(token.natural);
-        else if (token.kind == Token::Kind::negative) into = static_cast<double>(token.negative);
-        else reader.fail_type(token, "f64");
+        if (token.kind == Token::Kind::floating)
+            into = token.floating;
+        else if (token.kind == Token::Kind::natural)
+            into = static_cast<double>(token.natural);
+        else if (token.kind == Token::Kind::negative)
+            into = static_cast<double>(token.negative);
+        else
+            reader.fail_type(token, "f64");
     } else if constexpr (std::is_same_v<T, std::string>) {
         Token token = reader.next();
         if (token.kind != Token::Kind::string) reader.fail_type(token, "a string");
         into.assign(token.text);
     } else if constexpr (is_optional<T>) {
-        if (reader.take_null()) into.reset();
-        else read(reader, into.emplace());
+        if (reader.take_null())
+            into.reset();
+        else
+            read(reader, into.emplace());
     } else if constexpr (is_list<T>) {
         Token token = reader.next();
         if (token.kind != Token::Kind::array) reader.fail_type(token, "a sequence");
@@ -277,11 +303,14 @@ void read(Reader& reader, T& into) {
             auto read_variant = [&]<std::size_t position>() {
                 auto& variant = into.template emplace<position>();
                 const Info& info = Describe<std::remove_reference_t<decltype(variant)>>::info;
-                if (in_array) read_elements(reader, info, &variant);
-                else read_members(reader, info, &variant, Describe<T>::tagged.tag);
+                if (in_array)
+                    read_elements(reader, info, &variant);
+                else
+                    read_members(reader, info, &variant, Describe<T>::tagged.tag);
             };
             (void)((i == index && (read_variant.template operator()<i>(), true)) || ...);
-        }(std::make_index_sequence<std::variant_size_v<T>>());
+        }
+        (std::make_index_sequence<std::variant_size_v<T>>());
     } else {
         static_assert(Record<T>, "this type has no json::Describe");
         read_record(reader, Describe<T>::info, &into);
@@ -290,14 +319,21 @@ void read(Reader& reader, T& into) {
 
 template <class T>
 void write(Writer& writer, const T& value) {
-    if constexpr (std::is_same_v<T, bool>) writer.boolean(value);
-    else if constexpr (std::unsigned_integral<T>) writer.natural(value);
-    else if constexpr (std::signed_integral<T>) writer.integer(value);
-    else if constexpr (std::is_same_v<T, double>) writer.floating(value);
-    else if constexpr (std::is_convertible_v<const T&, std::string_view>) writer.string(value);
+    if constexpr (std::is_same_v<T, bool>)
+        writer.boolean(value);
+    else if constexpr (std::unsigned_integral<T>)
+        writer.natural(value);
+    else if constexpr (std::signed_integral<T>)
+        writer.integer(value);
+    else if constexpr (std::is_same_v<T, double>)
+        writer.floating(value);
+    else if constexpr (std::is_convertible_v<const T&, std::string_view>)
+        writer.string(value);
     else if constexpr (is_optional<T>) {
-        if (value) write(writer, *value);
-        else writer.null();
+        if (value)
+            write(writer, *value);
+        else
+            writer.null();
     } else if constexpr (is_list<T>) {
         writer.begin_array();
         for (const auto& item : value) {
@@ -323,7 +359,8 @@ void write(Writer& writer, const T& value) {
     } else if constexpr (PlainEnum<T>) {
         writer.string(Describe<T>::names[static_cast<std::size_t>(value)]);
     } else if constexpr (Choice<T>) {
-        write_choice(writer, Describe<T>::variants[static_cast<std::size_t>(value.*Describe<T>::chosen)], &value);
+        write_choice(writer, Describe<T>::variants[static_cast<std::size_t>(value.*Describe<T>::chosen)],
+                     &value);
     } else if constexpr (TaggedUnion<T>) {
         std::visit(
             [&](const auto& variant) {
@@ -337,7 +374,8 @@ void write(Writer& writer, const T& value) {
     }
 }
 
-// How the tables are made --------------------------------------------------------------------------------------
+// How the tables are made
+// --------------------------------------------------------------------------------------
 
 template <class Class, class Member>
 Class class_of(Member Class::*);
@@ -352,12 +390,17 @@ constexpr Field field(std::string_view key) {
     Field made;
     made.key = made.written_key = key;
     made.read = [](Reader& reader, void* record) { read(reader, static_cast<Owner*>(record)->*member); };
-    made.write = [](Writer& writer, const void* record) { write(writer, static_cast<const Owner*>(record)->*member); };
+    made.write = [](Writer& writer, const void* record) {
+        write(writer, static_cast<const Owner*>(record)->*member);
+    };
     made.empty = [](const void* record) {
         [[maybe_unused]] const Type& value = static_cast<const Owner*>(record)->*member;
-        if constexpr (is_optional<Type>) return !value.has_value();
-        else if constexpr (requires { value.empty(); }) return value.empty();
-        else return false;
+        if constexpr (is_optional<Type>)
+            return !value.has_value();
+        else if constexpr (requires { value.empty(); })
+            return value.empty();
+        else
+            return false;
     };
     if (is_optional<Type>) made.presence = Field::Presence::optional;
     return made;
@@ -380,7 +423,9 @@ template <auto member>
 constexpr Variant variant(std::string_view name) {
     using Owner = decltype(class_of(member));
     return {name, [](Reader& reader, void* choice) { read(reader, static_cast<Owner*>(choice)->*member); },
-            [](Writer& writer, const void* choice) { write(writer, static_cast<const Owner*>(choice)->*member); }};
+            [](Writer& writer, const void* choice) {
+                write(writer, static_cast<const Owner*>(choice)->*member);
+            }};
 }
 
 template <class Argument>

@@ -20,7 +20,8 @@ using Object = std::map<std::string, Value, std::less<>>;
 class Value {
 public:
     /// An integer is unsigned from 0 up and signed below; a number with a point or an exponent is a double.
-    using Held = std::variant<std::nullptr_t, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>;
+    using Held =
+        std::variant<std::nullptr_t, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>;
 
     Value(std::nullptr_t = nullptr) {}
     Value(std::string text) : held_(std::move(text)) {}
@@ -29,21 +30,28 @@ public:
     Value(Array array) : held_(std::move(array)) {}
     Value(Object object) : held_(std::move(object)) {}
     template <class Number>
-        requires std::is_arithmetic_v<Number>
-    Value(Number number) {
-        if constexpr (std::is_same_v<Number, bool> || std::is_floating_point_v<Number>) held_ = number;
-        else if (number < 0) held_ = static_cast<std::int64_t>(number);
-        else held_ = static_cast<std::uint64_t>(number);
+    requires std::is_arithmetic_v<Number> Value(Number number) {
+        if constexpr (std::is_same_v<Number, bool> || std::is_floating_point_v<Number>)
+            held_ = number;
+        else if (number < 0)
+            held_ = static_cast<std::int64_t>(number);
+        else
+            held_ = static_cast<std::uint64_t>(number);
     }
 
     const Held& held() const { return held_; }
     bool is_null() const { return std::holds_alternative<std::nullptr_t>(held_); }
 
-    /// What the value holds when it is of this kind (bool, std::uint64_t, std::string, Array, ...), else nullptr.
+    /// What the value holds when it is of this kind (bool, std::uint64_t, std::string, Array, ...), else
+    /// nullptr.
     template <class Kind>
-    const Kind* get() const { return std::get_if<Kind>(&held_); }
+    const Kind* get() const {
+        return std::get_if<Kind>(&held_);
+    }
     template <class Kind>
-    Kind* get() { return std::get_if<Kind>(&held_); }
+    Kind* get() {
+        return std::get_if<Kind>(&held_);
+    }
 
     /// The member under this key, or under these keys one inside the other; nullptr when there is none.
     const Value* find(std::string_view key) const;

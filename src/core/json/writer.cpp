@@ -11,11 +11,12 @@ namespace json {
 
 namespace {
 
-/// What can't be copied as it is: quotes, backslashes and control characters; and characters that aren't ASCII,
-/// because they may be no Unicode.
+/// What can't be copied as it is: quotes, backslashes and control characters; and characters that aren't
+/// ASCII, because they may be no Unicode.
 constexpr std::array<bool, 256> needs_care = [] {
     std::array<bool, 256> care{};
-    for (int c = 0; c < 256; ++c) care[static_cast<std::size_t>(c)] = c < 0x20 || c == '"' || c == '\\' || c >= 0x80;
+    for (int c = 0; c < 256; ++c)
+        care[static_cast<std::size_t>(c)] = c < 0x20 || c == '"' || c == '\\' || c >= 0x80;
     return care;
 }();
 
@@ -68,7 +69,8 @@ void Writer::floating(double value) {
     }
     // "1.2345e-05": the shortest digits, and the exponent of the first one.
     char text[32];
-    const char* end = std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific).ptr;
+    const char* end =
+        std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific).ptr;
     const char* e = std::find(static_cast<const char*>(text), end, 'e');
     std::string digits(1, text[0]);
     if (e - text > 2) digits.append(static_cast<const char*>(text) + 2, e);
@@ -104,8 +106,10 @@ void Writer::string(std::string_view text) {
             const char* run = at;
             while (at != end && static_cast<unsigned char>(*at) >= 0x80) ++at;
             std::string_view characters(run, static_cast<std::size_t>(at - run));
-            if (is_valid_utf8(characters)) out_ += characters;
-            else out_ += to_valid_utf8(characters);
+            if (is_valid_utf8(characters))
+                out_ += characters;
+            else
+                out_ += to_valid_utf8(characters);
             continue;
         }
         ++at;

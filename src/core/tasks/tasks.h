@@ -38,8 +38,8 @@ private:
 /// Sleeps; false when it was asked to stop meanwhile.
 bool sleep_for(std::chrono::milliseconds duration, std::stop_token stop);
 
-/// Calls body(index, stop) for 0 to count - 1, at most `limit` at a time, and waits for all. The first exception
-/// stops the others and is thrown again.
+/// Calls body(index, stop) for 0 to count - 1, at most `limit` at a time, and waits for all. The first
+/// exception stops the others and is thrown again.
 void run_parallel(std::size_t count, std::size_t limit, std::stop_token stop,
                   const std::function<void(std::size_t index, std::stop_token stop)>& body);
 

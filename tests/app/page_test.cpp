@@ -1,0 +1,222 @@
+#include "app/page.h"
+#include "core/environment.h"
+#include "core/files/files.h"
+#include "core/process.h"
+#include "settings/launcher_settings.h"
+#include "stand_ins/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <future>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The built program with empty user folders, talked to as the page does.
+class Program {
+public:
+    explicit Program(const std::filesystem::path& folder, std::vector<std::string> arguments = {},
+                     Process::Stream errors = Process::Stream::pipe)
+        : process_([&] {
+              Process::Options options;
+              options.arguments = {LAUNCHER_PROGRAM};
+              options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
+              options.variables = Environment::of_process().variables;
+              options.variables["HOME"] = folder;
+              options.variables["XDG_DATA_HOME"] = folder / "data";
+              options.variables["XDG_CONFIG_HOME"] = folder / "config";
+              options.input = options.output = Process::Stream::pipe;
+              options.errors = errors;
+              return options;
+          }()) {}
+
+    void send(std::string_view text) { process_.write_input(text); }
+
+    /// The next line, without its end; empty when there is none any more.
+    std::string line() {
+        for (;;) {
+            std::size_t end = buffer_.find('\n');
+            if (end != std::string::npos) {
+                std::string found = buffer_.substr(0, end);
+                buffer_.erase(0, end + 1);
+                return found;
+            }
+            char piece[65536];
+            std::size_t count = process_.read_output(piece, sizeof piece);
+            if (count == 0) return {};
+            buffer_.append(piece, count);
+        }
+    }
+
+    std::string errors() {
+        std::string text;
+        char piece[4096];
+        while (std::size_t count = process_.read_errors(piece, sizeof piece)) text.append(piece, count);
+        return text;
+    }
+
+    int end() {
+        process_.close_input();
+        return process_.wait()->code;
+    }
+    Process& process() { return process_; }
+
+private:
+    Process process_;
+    std::string buffer_;
+};
+
+} // namespace
+
+TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
+    int in[2], out[2];
+    ASSERT_EQ(pipe(in) + pipe(out), 0);
+    Commands commands;
+    Events events;
+    Tasks tasks;
+    std::promise<void> release;
+    std::shared_future<void> released = release.get_future().share();
+    commands.add("slow", {}, [&] { released.wait(); });
+    commands.add("quick", {"n"}, [&](int n) { return n; });
+    int counter = 0;
+    commands.add_immediate("count", {}, [&] { return ++counter; });
+
+    std::string calls = "{\"id\":\"s\",\"command\":\"slow\"}\n";
+    for (int i = 0; i < 30; ++i)
+        calls += R"({"id":)" + std::to_string(i) +
+                 R"(,"command":"quick","args":{"n":7}})"
+                 "\n";
+    calls += R"({"id":null,"command":"count"})"
+             "\n"
+             R"({"id":[1],"command":"count"})";
+    ASSERT_EQ(write(in[1], calls.data(), calls.size()), static_cast<ssize_t>(calls.size()));
+    std::thread page([&] { serve_page(commands, events, tasks, in[0], out[1]); });
+
+    std::string answers;
+    auto read_until = [&](std::size_t lines) {
+        char piece[4096];
+        while (static_cast<std::size_t>(std::count(answers.begin(), answers.end(), '\n')) < lines) {
+            ssize_t count = read(out[0], piece, sizeof piece);
+            if (count <= 0) break;
+            answers.append(piece, static_cast<std::size_t>(count));
+        }
+    };
+    read_until(31);
+    EXPECT_EQ(answers.find("\"s\""), std::string::npos);
+    close(in[1]);
+    release.set_value();
+    read_until(33);
+    page.join();
+    for (int i = 0; i < 30; ++i) {
+        const std::string answer = "{\"id\":" + std::to_string(i) + ",\"ok\":7}\n";
+        std::size_t first = answers.find(answer);
+        EXPECT_NE(first, std::string::npos) << answer;
+        EXPECT_EQ(answers.find(answer, first + 1), std::string::npos) << answer;
+    }
+    EXPECT_NE(answers.find("{\"id\":null,\"ok\":1}\n"), std::string::npos);
+    EXPECT_NE(answers.find("{\"id\":[1],\"ok\":2}\n"), std::string::npos)
+        << "the last line needs no line feed";
+    EXPECT_NE(answers.find("{\"id\":\"s\",\"ok\":null}\n"), std::string::npos);
+    for (int end : {in[0], out[0], out[1]}) close(end);
+}
+
+TEST(Page, DropsOnlyOldLogLinesForAReaderThatFallsBehind) {
+    int out[2];
+    ASSERT_EQ(pipe(out), 0);
+    std::string text;
+    {
+        LineQueue lines(out[1]);
+        const std::string long_text(1 << 20, 'x');
+        lines.add("first\n");
+        for (int i = 0; i < 40; ++i) lines.add(std::to_string(i) + long_text + "\n", true);
+        lines.add("last\n");
+        std::thread reader([&] {
+            char piece[65536];
+            while (text.find("last\n") == std::string::npos) {
+                ssize_t count = read(out[0], piece, sizeof piece);
+                if (count <= 0) break;
+                text.append(piece, static_cast<std::size_t>(count));
+            }
+        });
+        reader.join();
+    }
+    EXPECT_TRUE(text.starts_with("first\n"));
+    EXPECT_TRUE(text.ends_with("last\n"));
+    EXPECT_NE(text.find("\n39x"), std::string::npos);
+    EXPECT_EQ(text.find("\n5x"), std::string::npos);
+    close(out[0]);
+    close(out[1]);
+}
+
+TEST(Program, GoesOnAfterBadInput) {
+    TemporaryFolder folder;
+    Program program(folder);
+    program.send("no json\n");
+    EXPECT_EQ(program.line(), R"({"id":null,"error":"expected ident at line 1 column 2"})");
+    program.send("{\"id\":1,\"command\":\"unknown\"}\n");
+    EXPECT_EQ(program.line(), R"({"id":1,"error":"Command unknown not found"})");
+    const std::string piece(1 << 20, 'x');
+    for (int i = 0; i < 100; ++i) program.send(piece);
+    program.send("\n{\"id\":2,\"command\":\"get_auto_update_enabled\"}\n");
+    EXPECT_EQ(program.line(), R"({"id":null,"error":"Der Aufruf ist zu lang."})");
+    EXPECT_EQ(program.line(), R"({"id":2,"ok":true})");
+    EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, RunsASingleCall) {
+    TemporaryFolder folder;
+    Program good(folder, {"call", "get_settings"});
+    EXPECT_EQ(json::read_record_text<LauncherSettings>(good.line()).gameDir,
+              (folder / "data/torvane-launcher/minecraft").string());
+    EXPECT_EQ(good.end(), 0);
+
+    Program bad(folder, {"call", "save_appearance_patch", R"({"patch":{"x":1}})"});
+    EXPECT_EQ(bad.line(), "");
+    EXPECT_EQ(bad.errors(), "Ungültige Darstellungseinstellung\n");
+    EXPECT_EQ(bad.end(), 1);
+}
+
+TEST(Program, SharesItsDataDirectoryWithNoOther) {
+    TemporaryFolder folder;
+    Program first(folder);
+    first.send("{\"id\":1,\"command\":\"get_auto_update_enabled\"}\n");
+    EXPECT_EQ(first.line(), R"({"id":1,"ok":true})");
+    Program second(folder);
+    EXPECT_TRUE(second.errors().starts_with("Der Launcher läuft bereits"));
+    EXPECT_EQ(second.end(), 1);
+    EXPECT_EQ(first.end(), 0);
+    EXPECT_EQ(Program(folder).end(), 0);
+}
+
+TEST(Program, LeavesWholeSettingsWhenItIsKilled) {
+    TemporaryFolder folder;
+    const std::filesystem::path file = folder / "data/torvane-launcher/settings.json";
+    for (int round = 0; round < 8; ++round) {
+        Program program(folder, {}, Process::Stream::nothing);
+        std::string calls;
+        for (int i = 0; i < 200; ++i) {
+            calls += R"({"id":1,"command":"save_appearance_patch","args":{"patch":{"launcherUiScale":)" +
+                     std::to_string(80 + i % 60) + "}}}\n";
+        }
+        program.send(calls);
+        program.line();
+        std::this_thread::sleep_for(std::chrono::milliseconds(round * 3));
+        program.process().kill();
+        program.process().wait();
+        EXPECT_EQ(json::parse(read_file(file)).get<json::Object>()->size(), 40u);
+    }
+}
+
+TEST(Page, SurvivesAPageThatStopsReading) {
+    int out[2];
+    ASSERT_EQ(pipe(out), 0);
+    close(out[0]);
+    {
+        LineQueue lines(out[1]);
+        for (int i = 0; i < 100; ++i) lines.add("nobody reads this\n");
+    }
+    close(out[1]);
+}

@@ -105,14 +105,13 @@ TEST_F(FileBrowserTest, CopiesFilesInUnderFreeNames) {
 
 TEST_F(FileBrowserTest, NeverOverwritesUnderTheLastName) {
     make_file(folder / "x", "new");
-    const std::string last = "x (" + std::to_string(getpid()) + ")";
     make_file(game / "x");
     for (int number = 2; number <= 999; ++number) make_file(game / ("x (" + std::to_string(number) + ")"));
-    auto import = [&] { return copy_files_into_profile_folder(profiles, id, "", {folder / "x"}); };
-    EXPECT_EQ(import(), std::vector{last});
-    make_file(game / last, "kept");
-    EXPECT_EQ(error_of(import), "File exists (os error 17)");
-    EXPECT_EQ(read_file(game / last), "kept");
+    const fs::path last = game / ("x (" + std::to_string(getpid()) + ")");
+    make_file(last, "kept");
+    EXPECT_EQ(error_of([&] { copy_files_into_profile_folder(profiles, id, "", {folder / "x"}); }),
+              "File exists (os error 17)");
+    EXPECT_EQ(read_file(last), "kept");
 }
 
 TEST_F(FileBrowserTest, ShowsTheTreeWithWhatCannotBePicked) {

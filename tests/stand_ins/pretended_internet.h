@@ -21,7 +21,7 @@
 
 struct PretendedRequest {
     std::string method;
-    std::string host;
+    std::string host;                                // in lower case, without its port
     std::string path;                                // with its query: "/search?q=x"
     std::multimap<std::string, std::string> headers; // names in lower case
     std::string body;
@@ -34,8 +34,8 @@ struct PretendedRequest {
 
 struct PretendedAnswer {
     int status = 200;
-    std::multimap<std::string, std::string> headers;
-    std::string body;
+    std::multimap<std::string, std::string> headers = {};
+    std::string body = {};
     std::string type = "application/json";
     int delay_milliseconds = 0;    // before the answer starts
     std::size_t cut_off_after = 0; // closes the connection after so many bytes of the body; 0: sends it whole

@@ -122,6 +122,8 @@ std::string Reader::found_text(const Token& found) const {
     return {};
 }
 
+void Reader::fail(const std::string& message) const { throw ReadError(message + position()); }
+
 void Reader::fail_type(const Token& found, std::string_view expected) const {
     fail("invalid type: " + found_text(found) + ", expected " + std::string(expected));
 }
@@ -150,13 +152,12 @@ void Reader::fail_unknown(std::string_view what, std::string_view name,
 TextReader::TextReader(std::string_view text, Quotes quotes)
     : Reader(quotes), begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
 
-void TextReader::fail(const std::string& message) const {
+std::string TextReader::position() const {
     const char* stop = std::min(at_, end_);
     auto line = 1 + std::count(begin_, stop, '\n');
     const char* line_begin = stop;
     while (line_begin != begin_ && line_begin[-1] != '\n') --line_begin;
-    throw ReadError(message + " at line " + std::to_string(line) + " column " +
-                    std::to_string(stop - line_begin));
+    return " at line " + std::to_string(line) + " column " + std::to_string(stop - line_begin);
 }
 
 void TextReader::skip_white_space() {
@@ -433,8 +434,6 @@ Token TextReader::take_number() {
 // -------------------------------------------------------------------------------------------------------------
 
 ValueReader::ValueReader(const Value& value, Quotes quotes) : Reader(quotes), value_(&value) {}
-
-void ValueReader::fail(const std::string& message) const { throw ReadError(message); }
 
 Token ValueReader::next() {
     Token token;

@@ -52,7 +52,7 @@ public:
     /// Some failures are worded as the text's syntax where a parsed value would name its kind.
     virtual bool over_text() const = 0;
 
-    [[noreturn]] virtual void fail(const std::string& message) const = 0;
+    [[noreturn]] void fail(const std::string& message) const;
     /// "invalid type: integer `5`, expected a string"
     [[noreturn]] void fail_type(const Token& found, std::string_view expected) const;
     [[noreturn]] void fail_value(const Token& found, std::string_view expected) const;
@@ -62,6 +62,8 @@ public:
 
 protected:
     explicit Reader(Quotes quotes) : quotes_(quotes) {}
+    /// " at line 3 column 14", when there is a text to point at.
+    virtual std::string position() const { return {}; }
 
 private:
     std::string found_text(const Token& found) const;
@@ -81,12 +83,12 @@ public:
     std::string look_ahead(std::string_view key, int& count) override;
     std::size_t known_length() const override { return 0; }
     bool over_text() const override { return true; }
-    [[noreturn]] void fail(const std::string& message) const override;
 
     /// Only white space may follow the value.
     void finish();
 
 private:
+    std::string position() const override;
     void skip_white_space();
     void enter();
     void take_word(std::string_view word);
@@ -117,7 +119,6 @@ public:
     std::string look_ahead(std::string_view key, int& count) override;
     std::size_t known_length() const override { return length_; }
     bool over_text() const override { return false; }
-    [[noreturn]] void fail(const std::string& message) const override;
 
 private:
     struct Open {

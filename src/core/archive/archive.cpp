@@ -41,17 +41,20 @@ std::string ArchiveReader::read_all(std::size_t limit) {
     std::string content;
     std::size_t length = 0;
     for (;;) {
-        // One byte past the limit tells whether there is more than that.
-        content.resize(std::min(limit + 1, std::max<std::size_t>(64 * 1024, 2 * length)));
-        while (length < content.size()) {
-            const std::size_t count = read(content.data() + length, content.size() - length);
-            length += count;
-            if (count > 0) continue;
-            content.resize(length);
-            return content;
+        if (length == content.size()) {
+            if (length > limit) too_long();
+            // One byte past the limit tells whether there is more than that.
+            content.resize(
+                std::min(std::max<std::size_t>(64 * 1024, 2 * length), std::max(limit, limit + 1)));
         }
-        if (length > limit) too_long();
+        const std::size_t count = read(content.data() + length, content.size() - length);
+        if (count == 0) break;
+        length += count;
     }
+    if (length > limit) too_long();
+    content.resize(length);
+    content.shrink_to_fit();
+    return content;
 }
 
 void ArchiveReader::extract_to(const std::filesystem::path& target, std::uint64_t limit, std::stop_token stop,

@@ -18,7 +18,8 @@ public:
 
     /// The next bits without taking them; zeros past the end. At most 32.
     std::uint32_t peek(unsigned count) {
-        while (count_ < count && fetch()) {}
+        while (count_ < count && fetch()) {
+        }
         return static_cast<std::uint32_t>(bits_ & ((std::uint64_t{1} << count) - 1));
     }
     void drop(unsigned count) {
@@ -96,8 +97,8 @@ struct Range {
     std::uint8_t bits;
 };
 constexpr Range match_lengths[] = {
-    {3, 0},  {4, 0},  {5, 0},  {6, 0},  {7, 0},  {8, 0},  {9, 0},  {10, 0},  {11, 1},  {13, 1},
-    {15, 1}, {17, 1}, {19, 2}, {23, 2}, {27, 2}, {31, 2}, {35, 3}, {43, 3},  {51, 3},  {59, 3},
+    {3, 0},  {4, 0},  {5, 0},  {6, 0},   {7, 0},   {8, 0},   {9, 0},   {10, 0},  {11, 1}, {13, 1},
+    {15, 1}, {17, 1}, {19, 2}, {23, 2},  {27, 2},  {31, 2},  {35, 3},  {43, 3},  {51, 3}, {59, 3},
     {67, 4}, {83, 4}, {99, 4}, {115, 4}, {131, 5}, {163, 5}, {195, 5}, {227, 5}, {3, 16}};
 constexpr Range distances[] = {
     {1, 0},     {2, 0},     {3, 0},     {4, 0},      {5, 1},      {7, 1},      {9, 2},      {13, 2},
@@ -120,9 +121,12 @@ public:
                 into[done++] = keep(static_cast<char>(bits_.take(8)));
             } else if (in_codes_) {
                 const unsigned symbol = literals_.read(bits_);
-                if (symbol < end_of_block) into[done++] = keep(static_cast<char>(symbol));
-                else if (symbol == end_of_block) in_codes_ = false;
-                else begin_match(symbol - end_of_block - 1);
+                if (symbol < end_of_block)
+                    into[done++] = keep(static_cast<char>(symbol));
+                else if (symbol == end_of_block)
+                    in_codes_ = false;
+                else
+                    begin_match(symbol - end_of_block - 1);
             } else if (!last_block_) {
                 begin_block();
             } else {

@@ -2,13 +2,14 @@
 
 #include "core/error.h"
 
+#include <cerrno>
 #include <clocale>
 #include <new>
 
 namespace {
 
-/// The library turns names into the character set of the thread's locale. It finds UTF-8 there while this lives,
-/// whatever the user has set.
+/// The library turns names into the character set of the thread's locale. It finds UTF-8 there while this
+/// lives, whatever the user has set.
 class Utf8Names {
 public:
     Utf8Names() {
@@ -70,7 +71,8 @@ std::size_t LibraryArchive::read(char* into, std::size_t size) {
 }
 
 void LibraryArchive::read_to_end() {
-    while (bytes_->read(buffer_.data(), buffer_.size()) > 0) {}
+    while (bytes_->read(buffer_.data(), buffer_.size()) > 0) {
+    }
 }
 
 la_ssize_t LibraryArchive::give_bytes(archive* archive, void* self, const void** bytes) {
@@ -80,7 +82,7 @@ la_ssize_t LibraryArchive::give_bytes(archive* archive, void* self, const void**
         return static_cast<la_ssize_t>(reader.bytes_->read(reader.buffer_.data(), reader.buffer_.size()));
     } catch (const std::exception& error) {
         reader.failure_ = std::current_exception();
-        archive_set_error(archive, ARCHIVE_ERRNO_MISC, "%s", error.what());
+        archive_set_error(archive, EIO, "%s", error.what());
         return ARCHIVE_FATAL;
     }
 }

@@ -15,7 +15,8 @@ Unpack unpacking_of(std::string_view start) {
     if (start.starts_with("BZh")) {
         return [](auto packed) { return unpack_by_filter(std::move(packed), ARCHIVE_FILTER_BZIP2); };
     }
-    if (start.starts_with("\xfd" "7zXZ")) {
+    if (start.starts_with("\xfd"
+                          "7zXZ")) {
         return [](auto packed) { return unpack_by_filter(std::move(packed), ARCHIVE_FILTER_XZ); };
     }
     if (start.starts_with("\x28\xb5\x2f\xfd")) {
@@ -70,7 +71,8 @@ private:
         if (const char* const same_file = archive_entry_hardlink(found)) {
             // Named from the archive's root; links are named from where they stand.
             entry.kind = ArchiveEntry::Kind::link;
-            entry.link_target = fs::path(text(same_file)).lexically_relative(fs::path(entry.name).parent_path());
+            entry.link_target =
+                fs::path(text(same_file)).lexically_relative(fs::path(entry.name).parent_path());
         } else if (type == AE_IFLNK) {
             entry.kind = ArchiveEntry::Kind::link;
             entry.link_target = text(archive_entry_symlink(found));
@@ -94,8 +96,7 @@ private:
 
 std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file) {
     constexpr std::uint64_t header = 512;
-    const std::string start =
-        read_stretch(file.number(), 0, std::min(header, file_length(file.number())));
+    const std::string start = read_stretch(file.number(), 0, std::min(header, file_length(file.number())));
     const Unpack unpack = unpacking_of(start);
     if (unpack == nullptr) return nullptr;
     return std::make_unique<TarSource>(std::move(file), unpack);

@@ -36,8 +36,10 @@ struct Place {
     std::uint64_t shift; // what stands in the file before the archive
 };
 
-/// Where the directory lies by the end record at `at` of the file's tail; nothing when that isn't the file's own.
-std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start, std::size_t at) {
+/// Where the directory lies by the end record at `at` of the file's tail; nothing when that isn't the file's
+/// own.
+std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start,
+                                    std::size_t at) {
     if (tail.size() < at + end_size) return std::nullopt;
     std::uint64_t directory_end = tail_start + at;
     zip::Fields end(tail.substr(at));
@@ -48,7 +50,8 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
     if (at >= locator_size && stands_at(tail, at - locator_size, zip::wide_end_locator)) {
         zip::Fields locator(tail.substr(at - locator_size));
         locator.text(8);
-        const std::uint64_t latest = directory_end - std::min(directory_end, std::uint64_t{locator_size + wide_end_size});
+        const std::uint64_t latest =
+            directory_end - std::min(directory_end, std::uint64_t{locator_size + wide_end_size});
         // In a file with something before the archive, the locator's position is too low.
         for (const std::uint64_t position : {locator.number<std::uint64_t>(), latest}) {
             if (position > latest) continue;
@@ -72,11 +75,13 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
 
 Place find_directory(int file) {
     const std::uint64_t length = file_length(file);
-    const std::uint64_t tail_size = std::min<std::uint64_t>(length, end_size + longest_comment + locator_size);
+    const std::uint64_t tail_size =
+        std::min<std::uint64_t>(length, end_size + longest_comment + locator_size);
     const std::string tail = read_stretch(file, length - tail_size, tail_size);
     std::string signature;
     zip::put<std::uint32_t>(signature, zip::directory_end);
-    for (std::size_t at = tail.rfind(signature); at != tail.npos; at = at > 0 ? tail.rfind(signature, at - 1) : tail.npos) {
+    for (std::size_t at = tail.rfind(signature); at != tail.npos;
+         at = at > 0 ? tail.rfind(signature, at - 1) : tail.npos) {
         if (const auto place = find_directory(file, tail, length - tail_size, at)) return *place;
     }
     throw Error("invalid Zip archive: Could not find central directory end");
@@ -96,13 +101,15 @@ std::optional<std::string_view> unicode_name(const ZipEntry& entry) {
 bool ends_folder(std::string_view name) { return name.ends_with('/') || name.ends_with('\\'); }
 
 std::time_t modified_at(const ZipEntry& entry) {
-    if (const auto value = extra_field(entry.extra, zip::timestamps); value && value->size() >= 5 && (value->front() & 1)) {
+    if (const auto value = extra_field(entry.extra, zip::timestamps);
+        value && value->size() >= 5 && (value->front() & 1)) {
         return static_cast<std::int32_t>(zip::Fields(value->substr(1)).number<std::uint32_t>());
     }
     // The clock of whoever packed it, and nobody tells its zone.
     using namespace std::chrono;
     const auto day = sys_days(year(1980 + (entry.date >> 9)) / (entry.date >> 5 & 15) / (entry.date & 31));
-    const auto time = hours(entry.time >> 11) + minutes(entry.time >> 5 & 63) + seconds((entry.time & 31) * 2);
+    const auto time =
+        hours(entry.time >> 11) + minutes(entry.time >> 5 & 63) + seconds((entry.time & 31) * 2);
     return system_clock::to_time_t(day + time);
 }
 
@@ -131,14 +138,16 @@ ZipDirectory::ZipDirectory(int file) {
     const Place place = find_directory(file);
     bytes_ = read_stretch(file, place.start, place.size);
     shift_ = place.shift;
-    while (next()) {} // throws for a damaged one
+    while (next()) {
+    } // throws for a damaged one
     next_ = 0;
 }
 
 std::optional<ZipEntry> ZipDirectory::next() {
     if (next_ == bytes_.size()) return std::nullopt;
     zip::Fields fields(std::string_view(bytes_).substr(next_));
-    if (fields.number<std::uint32_t>() != zip::directory_entry) throw Error("invalid Zip archive: Invalid Central Directory header");
+    if (fields.number<std::uint32_t>() != zip::directory_entry)
+        throw Error("invalid Zip archive: Invalid Central Directory header");
     ZipEntry entry;
     fields.text(1); // version of the maker
     entry.made_by = fields.number<std::uint8_t>();

@@ -47,7 +47,8 @@ std::unique_ptr<ByteStream> unpack(const ZipEntry& entry, std::unique_ptr<ByteSt
     case zip::lzma:
         return unpack_by_filter(std::make_unique<LzmaFile>(entry, std::move(packed)), ARCHIVE_FILTER_LZMA);
     }
-    throw Error("unsupported Zip archive: Compression method " + std::to_string(entry.method) + " not supported");
+    throw Error("unsupported Zip archive: Compression method " + std::to_string(entry.method) +
+                " not supported");
 }
 
 class ZipSource : public ArchiveSource {
@@ -102,7 +103,8 @@ private:
     std::string read_link() {
         std::array<char, 4096> target; // as long as a path can be
         std::size_t length = 0;
-        while (const std::size_t count = read(target.data() + length, target.size() - length)) length += count;
+        while (const std::size_t count = read(target.data() + length, target.size() - length))
+            length += count;
         content_.reset();
         return archive_name({target.data(), length});
     }
@@ -116,4 +118,6 @@ private:
 
 } // namespace
 
-std::unique_ptr<ArchiveSource> open_zip(Descriptor file) { return std::make_unique<ZipSource>(std::move(file)); }
+std::unique_ptr<ArchiveSource> open_zip(Descriptor file) {
+    return std::make_unique<ZipSource>(std::move(file));
+}

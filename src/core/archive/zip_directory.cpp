@@ -40,7 +40,6 @@ struct Place {
 /// own.
 std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start,
                                     std::size_t at) {
-    if (tail.size() < at + end_size) return std::nullopt;
     std::uint64_t directory_end = tail_start + at;
     zip::Fields end(tail.substr(at));
     end.text(12); // signature, disks and counts
@@ -73,18 +72,32 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
     return place;
 }
 
+/// Where the record stands that ends the archive: the one whose comment goes to the end of the file, or else
+/// the last, with something else behind it.
+std::optional<std::size_t> find_end(std::string_view tail) {
+    std::string signature;
+    zip::put<std::uint32_t>(signature, zip::directory_end);
+    std::optional<std::size_t> last;
+    for (std::size_t before = tail.size(); before >= end_size;) {
+        const std::size_t at = tail.rfind(signature, before - end_size);
+        if (at == tail.npos) break;
+        const auto comment_length = zip::Fields(tail.substr(at + end_size - 2)).number<std::uint16_t>();
+        if (at + end_size + comment_length == tail.size()) return at;
+        if (!last) last = at;
+        before = at + end_size - 1;
+    }
+    return last;
+}
+
 Place find_directory(int file) {
     const std::uint64_t length = file_length(file);
     const std::uint64_t tail_size =
         std::min<std::uint64_t>(length, end_size + longest_comment + locator_size);
     const std::string tail = read_stretch(file, length - tail_size, tail_size);
-    std::string signature;
-    zip::put<std::uint32_t>(signature, zip::directory_end);
-    for (std::size_t at = tail.rfind(signature); at != tail.npos;
-         at = at > 0 ? tail.rfind(signature, at - 1) : tail.npos) {
-        if (const auto place = find_directory(file, tail, length - tail_size, at)) return *place;
-    }
-    throw Error("invalid Zip archive: Could not find central directory end");
+    const auto end = find_end(tail);
+    const auto place = end ? find_directory(file, tail, length - tail_size, *end) : std::nullopt;
+    if (!place) throw Error("invalid Zip archive: Could not find central directory end");
+    return *place;
 }
 
 /// The name that programs add for readers of UTF-8, unless another program has renamed the entry since.
@@ -97,8 +110,6 @@ std::optional<std::string_view> unicode_name(const ZipEntry& entry) {
     if (fields.number<std::uint32_t>() != crc32_gzip_refl(0, name, entry.name.size())) return std::nullopt;
     return fields.text(fields.left());
 }
-
-bool ends_folder(std::string_view name) { return name.ends_with('/') || name.ends_with('\\'); }
 
 std::time_t modified_at(const ZipEntry& entry) {
     if (const auto value = extra_field(entry.extra, zip::timestamps);
@@ -115,16 +126,22 @@ std::time_t modified_at(const ZipEntry& entry) {
 
 } // namespace
 
-std::string ZipEntry::text_name() const { return archive_name(unicode_name(*this).value_or(name)); }
+ZipEntry::Name ZipEntry::read_name() const {
+    Name read{archive_name(unicode_name(*this).value_or(name))};
+    // Some programs on Windows end a folder's name with "\\".
+    read.is_folder = read.text.ends_with('/') || read.text.ends_with('\\');
+    if (read.is_folder) read.text.pop_back();
+    return read;
+}
 
 ArchiveEntry ZipEntry::describe() const {
     ArchiveEntry entry;
-    entry.name = text_name();
+    auto [text, is_folder] = read_name();
+    entry.name = std::move(text);
     entry.size = size;
     entry.modified_at = ::modified_at(*this);
     const std::uint32_t mode = made_by == zip::made_by_unix ? attributes >> 16 : 0;
-    if (ends_folder(entry.name)) {
-        entry.name.pop_back();
+    if (is_folder) {
         entry.kind = ArchiveEntry::Kind::folder;
     } else if (S_ISLNK(mode)) {
         entry.kind = ArchiveEntry::Kind::link;
@@ -181,17 +198,23 @@ std::optional<ZipEntry> ZipDirectory::next() {
 }
 
 bool ZipDirectory::go_to(std::string_view name) {
+    const std::size_t here = next_;
     if (by_name_.empty()) {
-        const std::size_t here = std::exchange(next_, 0);
+        next_ = 0;
         for (std::size_t at = 0; const auto entry = next(); at = next_) {
-            std::string found = entry->text_name();
-            if (ends_folder(found)) found.pop_back();
-            by_name_[std::move(found)] = at;
+            by_name_.emplace_back(std::hash<std::string>()(entry->read_name().text), at);
         }
-        next_ = here;
+        std::sort(by_name_.begin(), by_name_.end());
     }
-    const auto found = by_name_.find(std::string(name));
-    if (found == by_name_.end()) return false;
-    next_ = found->second;
-    return true;
+
+    const std::size_t wanted = std::hash<std::string_view>()(name);
+    auto after = std::upper_bound(by_name_.begin(), by_name_.end(), std::pair(wanted, bytes_.size()));
+    while (after != by_name_.begin() && (--after)->first == wanted) {
+        next_ = after->second;
+        if (next()->read_name().text != name) continue;
+        next_ = after->second;
+        return true;
+    }
+    next_ = here;
+    return false;
 }

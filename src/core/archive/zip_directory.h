@@ -4,7 +4,8 @@
 #include "core/archive/archive.h"
 #include "core/archive/zip_format.h"
 
-#include <unordered_map>
+#include <utility>
+#include <vector>
 
 struct ZipEntry {
     std::string_view name, extra; // in the directory's bytes
@@ -16,7 +17,11 @@ struct ZipEntry {
     std::uint32_t attributes = 0;
     std::uint64_t position = 0; // of its local header, in the file
 
-    std::string text_name() const;
+    struct Name {
+        std::string text; // without what ends a folder's name
+        bool is_folder = false;
+    };
+    Name read_name() const;
     /// All but a link's target, which is the entry's content.
     ArchiveEntry describe() const;
 };
@@ -35,5 +40,6 @@ private:
     std::string bytes_;
     std::uint64_t shift_ = 0; // what stands before the archive in its file
     std::size_t next_ = 0;
-    std::unordered_map<std::string, std::size_t> by_name_; // filled by the first search
+    std::vector<std::pair<std::size_t, std::size_t>>
+        by_name_; // hashes and places; filled by the first search
 };

@@ -70,6 +70,7 @@ void ZipOutput::write(const Entry& entry, std::string_view packed, bool first, b
     if (!last) return;
 
     if (!first) {
+        write_waiting();
         const std::string header = header_of(entry);
         const ssize_t count =
             pwrite(file_.descriptor(), header.data(), header.size(), static_cast<off_t>(entry_start_));
@@ -79,8 +80,17 @@ void ZipOutput::write(const Entry& entry, std::string_view packed, bool first, b
 }
 
 void ZipOutput::append(std::string_view bytes) {
-    file_.write(bytes);
     position_ += bytes.size();
+    if (waiting_.size() + bytes.size() > most_waiting) write_waiting();
+    if (bytes.size() > most_waiting)
+        file_.write(bytes);
+    else
+        waiting_ += bytes;
+}
+
+void ZipOutput::write_waiting() {
+    file_.write(waiting_);
+    waiting_.clear();
 }
 
 std::string ZipOutput::header_of(const Entry& entry) const {
@@ -108,7 +118,7 @@ void ZipOutput::list(const Entry& entry) {
     zip::put<std::uint8_t>(directory_, zip::made_by_unix);
     put_common(directory_, entry, entry.wide ? zip::see_extra : static_cast<std::uint32_t>(packed_size_),
                entry.wide ? zip::see_extra : static_cast<std::uint32_t>(entry.size), extra.size());
-    directory_.append(8, '\0'); // no comment, first disk, no kind of text
+    directory_.append(6, '\0'); // no comment, first disk, no kind of text
     constexpr std::uint32_t dos_folder = 0x10;
     zip::put<std::uint32_t>(directory_, entry.mode << 16 | (S_ISDIR(entry.mode) ? dos_folder : 0));
     zip::put<std::uint32_t>(directory_, far ? zip::see_extra : static_cast<std::uint32_t>(entry_start_));
@@ -148,6 +158,7 @@ void ZipOutput::finish() {
     zip::put<std::uint32_t>(end, wide ? zip::see_extra : start);
     zip::put<std::uint16_t>(end, 0);
     append(end);
+    write_waiting();
 
     file_.flush_to_disk();
     file_.replace_target();

@@ -27,11 +27,14 @@ public:
 
 private:
     void append(std::string_view bytes);
+    void write_waiting();
     std::string header_of(const Entry& entry) const;
     void list(const Entry& entry);
 
     TemporaryFile file_;
-    std::uint64_t position_ = 0;
+    static constexpr std::size_t most_waiting = 64 * 1024;
+    std::string waiting_;                             // small pieces go into the file together
+    std::uint64_t position_ = 0;                      // behind all of them
     std::uint64_t entry_start_ = 0, packed_size_ = 0; // of the entry that is being written
     std::string directory_;
     std::uint64_t entry_count_ = 0;

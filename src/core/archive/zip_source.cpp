@@ -97,6 +97,8 @@ private:
         const auto name_length = fields.number<std::uint16_t>();
         const auto extra_length = fields.number<std::uint16_t>();
         const std::uint64_t start = entry.position + fixed_size + name_length + extra_length;
+        // The library's filters take an empty stream for a broken one.
+        if (entry.size == 0) return std::make_unique<FileStretch>(file_.number(), start, 0);
         return unpack(entry, std::make_unique<FileStretch>(file_.number(), start, entry.packed_size));
     }
 

@@ -18,50 +18,65 @@
 
 namespace {
 
-/// Large files are packed in pieces of this size, each on its own. With all pieces that may be under way, the
-/// writer holds some 40 MB.
-constexpr std::size_t piece_size = 512 * 1024;
-constexpr std::size_t most_pieces = 32;
+/// How much content goes to a worker at a time: a part of a large file, or many small ones. With all batches
+/// that may be under way, the writer holds some 40 MB.
+constexpr std::size_t batch_size = 512 * 1024;
+constexpr std::size_t most_entries_in_batch = 1000;
+constexpr std::size_t most_batches = 32;
 constexpr unsigned most_workers = 16;
 
-struct Piece {
-    ZipOutput::Entry entry; // as far as it goes with this piece
+/// An entry, or a part of one.
+struct Part {
+    ZipOutput::Entry entry; // as far as it goes with this part
     bool first = false, last = false;
-    std::size_t size = 0;
-    std::unique_ptr<char[]> plain = std::make_unique_for_overwrite<char[]>(piece_size);
+    std::string_view content; // plain first, then as it goes into the file
+};
 
-    std::unique_ptr<char[]> packed;
-    std::string_view content; // what goes into the file
+struct Batch {
+    // Bytes that don't shrink take five more for every block.
+    static constexpr std::size_t packed_capacity = batch_size + batch_size / 16;
+
+    std::vector<Part> parts;
+    std::size_t filled = 0; // of the plain bytes
+    std::unique_ptr<char[]> plain = std::make_unique_for_overwrite<char[]>(batch_size);
+    std::unique_ptr<char[]> packed = std::make_unique_for_overwrite<char[]>(packed_capacity);
     bool ready = false;
 };
 
-/// Packs pieces one by one so that, joined, they are one deflate stream: all but the last end on a whole
-/// byte, with no end mark.
+/// Packs parts one by one so that, joined, they are one deflate stream: all but the last end on a whole byte
+/// and without an end mark.
 class Deflater {
 public:
-    void pack(Piece& piece) {
-        // Bytes that don't shrink are stored, at five bytes more for every block.
-        constexpr std::size_t capacity = piece_size + piece_size / 16;
-        if (!piece.packed) piece.packed = std::make_unique_for_overwrite<char[]>(capacity);
+    void pack(Batch& batch) {
+        std::size_t used = 0;
+        for (Part& part : batch.parts) {
+            if (part.entry.method != zip::deflated) continue;
+            char* const into = batch.packed.get() + used;
+            const std::size_t size = pack(part, into, Batch::packed_capacity - used);
+            part.content = {into, size};
+            used += size;
+        }
+    }
 
+private:
+    std::size_t pack(const Part& part, char* into, std::size_t room) {
         isal_zstream stream;
         isal_deflate_init(&stream);
         stream.level = level;
         stream.level_buf = work_space_.get();
         stream.level_buf_size = ISAL_DEF_LVL2_DEFAULT;
-        stream.next_in = reinterpret_cast<std::uint8_t*>(piece.plain.get());
-        stream.avail_in = static_cast<std::uint32_t>(piece.size);
-        stream.next_out = reinterpret_cast<std::uint8_t*>(piece.packed.get());
-        stream.avail_out = capacity;
-        stream.end_of_stream = piece.last;
-        stream.flush = piece.last ? NO_FLUSH : SYNC_FLUSH;
+        stream.next_in = reinterpret_cast<std::uint8_t*>(const_cast<char*>(part.content.data()));
+        stream.avail_in = static_cast<std::uint32_t>(part.content.size());
+        stream.next_out = reinterpret_cast<std::uint8_t*>(into);
+        stream.avail_out = static_cast<std::uint32_t>(room);
+        stream.end_of_stream = part.last;
+        stream.flush = part.last ? NO_FLUSH : SYNC_FLUSH;
         if (isal_deflate(&stream) != COMP_OK || stream.avail_in > 0 || stream.avail_out == 0) {
             throw Error("i/o error: deflate failed");
         }
-        piece.content = {piece.packed.get(), capacity - stream.avail_out};
+        return room - stream.avail_out;
     }
 
-private:
     static constexpr int level = 2;
     std::unique_ptr<std::uint8_t[]> work_space_ =
         std::make_unique_for_overwrite<std::uint8_t[]>(ISAL_DEF_LVL2_DEFAULT);
@@ -71,14 +86,15 @@ private:
 
 struct ZipWriter::Target {
     Target(const std::filesystem::path& path, std::optional<std::time_t> time)
-        : output(path), modified_at(time) {
-        const unsigned workers_here = std::clamp(std::thread::hardware_concurrency(), 1u, most_workers);
-        for (unsigned number = 0; number < workers_here; ++number) {
+        : modified_at(time), output(path) {
+        const unsigned count = std::clamp(std::thread::hardware_concurrency(), 1u, most_workers);
+        for (unsigned number = 0; number < count; ++number) {
             workers.emplace_back([this](std::stop_token stop) { work(stop); });
         }
     }
 
     ZipOutput::Entry entry(std::string_view name, Method method, std::time_t time) const {
+        if (name.size() > 0xffff) throw Error("invalid Zip archive: Entry name too long");
         ZipOutput::Entry entry;
         entry.name = name;
         entry.method = method == Method::deflated ? zip::deflated : zip::stored;
@@ -89,30 +105,29 @@ struct ZipWriter::Target {
 
     using Read = std::function<std::size_t(char* into, std::size_t size)>;
 
-    /// Cuts the entry into pieces. Its content ends after `size` bytes, or earlier when there are no more.
+    /// The entry's content ends after `size` bytes, or earlier when there are no more.
     void add(ZipOutput::Entry entry, std::uint64_t size, const Read& read) {
-        if (entry.name.size() > 0xffff) throw Error("invalid Zip archive: Entry name too long");
         constexpr std::uint64_t room_for_stored_blocks = 0xffffff;
         entry.wide = size >= zip::see_extra - room_for_stored_blocks;
         bool first = true;
         try {
             for (bool last = false; !last; first = false) {
-                std::unique_ptr<Piece> piece = take_free();
-                const std::uint64_t wanted = std::min<std::uint64_t>(piece_size, size - entry.size);
-                while (piece->size < wanted) {
-                    const std::size_t count = read(piece->plain.get() + piece->size, wanted - piece->size);
+                const std::uint64_t left = size - entry.size;
+                Batch& to = batch_with_room(std::min<std::uint64_t>(left, batch_size));
+                char* const start = to.plain.get() + to.filled;
+                const std::size_t wanted = std::min<std::uint64_t>(left, batch_size - to.filled);
+                std::size_t done = 0;
+                while (done < wanted) {
+                    const std::size_t count = read(start + done, wanted - done);
                     if (count == 0) break;
-                    piece->size += count;
+                    done += count;
                 }
-                const auto bytes = reinterpret_cast<const unsigned char*>(piece->plain.get());
-                entry.checksum = crc32_gzip_refl(entry.checksum, bytes, piece->size);
-                entry.size += piece->size;
-                last = piece->size < wanted || entry.size == size;
-
-                piece->entry = entry;
-                piece->first = first;
-                piece->last = last;
-                submit(std::move(piece));
+                entry.checksum =
+                    crc32_gzip_refl(entry.checksum, reinterpret_cast<const unsigned char*>(start), done);
+                entry.size += done;
+                last = done < wanted || entry.size == size;
+                to.parts.push_back({entry, first, last, {start, done}});
+                to.filled += done;
             }
         } catch (...) {
             // Half an entry can't be taken back.
@@ -121,23 +136,39 @@ struct ZipWriter::Target {
         }
     }
 
-    std::unique_ptr<Piece> take_free() {
+    /// The batch that is being filled, or a fresh one when it hasn't that much room. Throws what went wrong
+    /// with earlier ones.
+    Batch& batch_with_room(std::size_t size) {
+        const bool full = filling && (batch_size - filling->filled < size ||
+                                      filling->parts.size() == most_entries_in_batch);
+        if (full) submit();
+        if (filling) return *filling;
+
         std::unique_lock lock(mutex);
-        written.wait(lock, [&] { return pieces.size() < most_pieces; });
+        written.wait(lock, [&] { return batches.size() < most_batches; });
         if (failure) std::rethrow_exception(failure);
-        if (spare.empty()) return std::make_unique<Piece>();
-        std::unique_ptr<Piece> piece = std::move(spare.back());
-        spare.pop_back();
-        piece->size = 0;
-        piece->ready = false;
-        return piece;
+        if (spare.empty()) {
+            filling = std::make_unique<Batch>();
+        } else {
+            filling = std::move(spare.back());
+            spare.pop_back();
+        }
+        return *filling;
     }
 
-    void submit(std::unique_ptr<Piece> piece) {
+    void submit() {
         const std::lock_guard lock(mutex);
-        unpacked.push_back(piece.get());
-        pieces.push_back(std::move(piece));
+        unpacked.push_back(filling.get());
+        batches.push_back(std::move(filling));
         to_pack.notify_one();
+    }
+
+    void finish() {
+        if (filling) submit();
+        std::unique_lock lock(mutex);
+        written.wait(lock, [&] { return batches.empty(); });
+        if (failure) std::rethrow_exception(failure);
+        output.finish();
     }
 
     void fail(std::exception_ptr reason) {
@@ -149,26 +180,29 @@ struct ZipWriter::Target {
         Deflater deflater;
         std::unique_lock lock(mutex);
         while (to_pack.wait(lock, stop, [&] { return !unpacked.empty(); }) && !stop.stop_requested()) {
-            Piece& piece = *unpacked.front();
+            Batch& batch = *unpacked.front();
             unpacked.pop_front();
-            run_unlocked(lock, [&] {
-                piece.content = {piece.plain.get(), piece.size};
-                if (piece.entry.method == zip::deflated) deflater.pack(piece);
-            });
-            piece.ready = true;
-            write_ready_pieces(lock);
+            run_unlocked(lock, [&] { deflater.pack(batch); });
+            batch.ready = true;
+            write_ready_batches(lock);
         }
     }
 
-    /// Whichever worker finds the next piece ready writes it, and all that are ready after it.
-    void write_ready_pieces(std::unique_lock<std::mutex>& lock) {
+    /// Whichever worker finds the next batch ready writes it, and all that are ready after it.
+    void write_ready_batches(std::unique_lock<std::mutex>& lock) {
         if (writing) return;
         writing = true;
-        while (!pieces.empty() && pieces.front()->ready) {
-            const Piece& piece = *pieces.front();
-            run_unlocked(lock, [&] { output.write(piece.entry, piece.content, piece.first, piece.last); });
-            spare.push_back(std::move(pieces.front()));
-            pieces.pop_front();
+        while (!batches.empty() && batches.front()->ready) {
+            Batch& batch = *batches.front();
+            run_unlocked(lock, [&] {
+                for (const Part& part : batch.parts)
+                    output.write(part.entry, part.content, part.first, part.last);
+            });
+            batch.parts.clear();
+            batch.filled = 0;
+            batch.ready = false;
+            spare.push_back(std::move(batches.front()));
+            batches.pop_front();
             written.notify_all();
         }
         writing = false;
@@ -189,21 +223,15 @@ struct ZipWriter::Target {
         if (thrown && !failure) failure = thrown;
     }
 
-    void finish() {
-        std::unique_lock lock(mutex);
-        written.wait(lock, [&] { return pieces.empty(); });
-        if (failure) std::rethrow_exception(failure);
-        output.finish();
-    }
-
-    ZipOutput output; // used by the worker that has set `writing`
     const std::optional<std::time_t> modified_at;
+    std::unique_ptr<Batch> filling; // by the caller
+    ZipOutput output;               // used by the worker that has set `writing`
 
     std::mutex mutex; // guards all below
     std::condition_variable_any to_pack, written;
-    std::deque<std::unique_ptr<Piece>> pieces; // in the order of the file, until they are written
-    std::deque<Piece*> unpacked;               // those that no worker has taken yet
-    std::vector<std::unique_ptr<Piece>> spare;
+    std::deque<std::unique_ptr<Batch>> batches; // in the order of the file, until they are written
+    std::deque<Batch*> unpacked;                // those that no worker has taken yet
+    std::vector<std::unique_ptr<Batch>> spare;
     std::exception_ptr failure;
     bool writing = false;
     std::vector<std::jthread> workers; // last, so that they end first

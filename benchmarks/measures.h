@@ -10,3 +10,4 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 
 void measure_archives();
 void measure_records();
+void measure_downloads();

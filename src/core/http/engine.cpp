@@ -28,10 +28,10 @@ Engine::~Engine() {
     close(alarm_);
 }
 
-Response Engine::send(const Message& message, std::stop_token stop, const Patience& patience) {
+Response Engine::send(const Message& message, std::stop_token stop) {
     std::call_once(started_, [this] { start_thread(); });
     std::unique_ptr<Exchange> exchange = take_exchange();
-    auto transfer = std::make_shared<Transfer>(*this, message.url, patience, std::move(stop));
+    auto transfer = std::make_shared<Transfer>(*this, message.url, message.patience, std::move(stop));
     exchange->prepare(message, transfer, settings_);
     Response response(transfer);
     give({Order::Kind::start, transfer, std::move(exchange)});

@@ -16,7 +16,7 @@ public:
     ~Engine();
 
     /// Sends a message and waits for the answer's head. Redirects aren't followed. Throws Failure or Stopped.
-    Response send(const Message& message, std::stop_token stop, const Patience& patience = {});
+    Response send(const Message& message, std::stop_token stop);
 
     /// A paused transfer goes on.
     void resume(std::shared_ptr<Transfer> transfer) { give({Order::Kind::resume, std::move(transfer), {}}); }

@@ -31,12 +31,17 @@ void Exchange::prepare(const Message& message, std::shared_ptr<Transfer> transfe
     set(CURLOPT_BUFFERSIZE, 65536L);
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    set(CURLOPT_PIPEWAIT, 1L);
     settings.apply(handle_, message.url);
 
     set(CURLOPT_URL, message.url.c_str());
     if (message.time_limit) set(CURLOPT_TIMEOUT_MS, std::max<long>(1, message.time_limit->count()));
-    if (!message.plain_bytes) set(CURLOPT_ACCEPT_ENCODING, "");
+    if (message.is_file) {
+        // Streams of one HTTP/2 connection can't be held up singly: libcurl takes up to 32 MB of each into
+        // memory.
+        set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+    } else {
+        set(CURLOPT_ACCEPT_ENCODING, "");
+    }
 
     bool safe = message.method == "GET" || message.method == "HEAD";
     if (!safe) {

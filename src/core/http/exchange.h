@@ -13,8 +13,10 @@ struct Message {
     Headers headers = {};
     std::optional<std::string_view> body = {};
     std::optional<std::chrono::milliseconds> time_limit =
-        {};                   // from the start to the end of the answer's body
-    bool plain_bytes = false; // the body arrives as the server keeps it, not compressed for the way
+        {}; // from the start to the end of the answer's body
+    /// The body arrives as the server keeps it, not compressed for the way, and on a connection of its own.
+    bool is_file = false;
+    Patience patience = {};
 };
 
 class Exchange {

@@ -8,8 +8,7 @@ namespace http {
 constexpr std::size_t most_waiting = 1 << 20;
 
 void Transfer::wait_for_head() {
-    std::unique_lock lock(mutex_);
-    wait(lock, 0);
+    std::unique_lock lock = wait(0);
     if (status == 0) throw_failure();
 }
 
@@ -17,8 +16,7 @@ std::size_t Transfer::read(char* into, std::size_t size) {
     if (position_ == taken_.size()) {
         taken_.clear();
         position_ = 0;
-        std::unique_lock lock(mutex_);
-        wait(lock, 1);
+        std::unique_lock lock = wait(1);
         taken_.swap(received_);
         if (taken_.empty() && end_ != End::whole) throw_failure();
     }
@@ -28,20 +26,28 @@ std::size_t Transfer::read(char* into, std::size_t size) {
     return count;
 }
 
-void Transfer::wait(std::unique_lock<std::mutex>& lock, std::size_t least) {
-    std::size_t wished = std::max(least, patience.gathered);
-    while (true) {
-        if (stop.stop_requested()) throw Stopped();
-        if (has(wished)) return;
-        awaited_ = wished;
-        changed_.wait_for(lock, stop, patience.pause, [&] { return has(wished); });
+std::unique_lock<std::mutex> Transfer::wait(std::size_t least) {
+    std::size_t enough = std::max(least, patience_.gathered);
+    auto ready = [&] { return stop_.stop_requested() || has(enough); };
+    std::unique_lock lock(mutex_);
+    while (!ready()) {
+        awaited_ = enough;
+        bool told = changed_.wait_for(lock, patience_.pause, ready);
         awaited_ = nothing;
-        if (has(least)) return;
-        if (std::chrono::steady_clock::now() - last_news_ >= patience.idle_limit) {
-            throw TimedOut("no data for " + std::to_string(patience.idle_limit / std::chrono::seconds(1)) +
+        if (told || has(least)) break;
+        if (std::chrono::steady_clock::now() - last_news_ >= patience_.idle_limit) {
+            throw TimedOut("no data for " + std::to_string(patience_.idle_limit / std::chrono::seconds(1)) +
                            " seconds");
         }
     }
+    if (stop_.stop_requested()) throw Stopped();
+    return lock;
+}
+
+void Transfer::WakeOnStop::operator()() const {
+    // Under the lock, as the caller may be about to wait.
+    std::lock_guard lock(transfer.mutex_);
+    transfer.changed_.notify_all();
 }
 
 void Transfer::throw_failure() const {
@@ -87,6 +93,7 @@ void Transfer::tell_caller() {
     {
         std::lock_guard lock(mutex_);
         if (awaited_ == nothing || !has(awaited_)) return;
+        awaited_ = nothing;
     }
     changed_.notify_one();
 }

@@ -23,7 +23,8 @@ struct Transfer {
     enum class End { open, whole, failed, timed_out };
 
     Transfer(Engine& its_engine, std::string its_url, const Patience& its_patience, std::stop_token its_stop)
-        : engine(its_engine), url(std::move(its_url)), patience(its_patience), stop(std::move(its_stop)) {}
+        : engine(its_engine), url(std::move(its_url)), patience_(its_patience), stop_(its_stop),
+          wake_on_stop_(std::move(its_stop), WakeOnStop{*this}) {}
 
     // For the caller. Both throw Failure or Stopped.
     void wait_for_head();
@@ -47,18 +48,22 @@ struct Transfer {
 
 private:
     static constexpr std::size_t nothing = std::numeric_limits<std::size_t>::max();
+    struct WakeOnStop {
+        Transfer& transfer;
+        void operator()() const;
+    };
 
     bool has(std::size_t bytes) const {
         return end_ != End::open || (status != 0 && received_.size() >= bytes);
     }
-    void wait(std::unique_lock<std::mutex>& lock, std::size_t least);
+    std::unique_lock<std::mutex> wait(std::size_t least);
     void throw_failure() const;
 
-    const Patience patience;
-    const std::stop_token stop;
+    const Patience patience_;
+    const std::stop_token stop_;
 
     std::mutex mutex_; // guards what follows, and the head until it has come
-    std::condition_variable_any changed_;
+    std::condition_variable changed_;
     std::string received_;          // what the caller hasn't taken yet
     std::size_t awaited_ = nothing; // how much the caller waits for
     bool paused_ = false;
@@ -69,6 +74,8 @@ private:
     // The caller's own: taken in one piece, handed out in the sizes that it asks for.
     std::string taken_;
     std::size_t position_ = 0;
+
+    std::stop_callback<WakeOnStop> wake_on_stop_; // the last, as it uses the others until it is gone
 };
 
 } // namespace http

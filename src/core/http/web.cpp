@@ -34,8 +34,16 @@ bool describes_body(const std::string& name) {
     return names_one_of(name, {"Content-Type", "Content-Length", "Content-Encoding", "Transfer-Encoding"});
 }
 
-Message message_for(const Client& client, const Request& request, const Address& address) {
+Message message_for(const Client& client, const Request& request, const Address& address, Load load) {
     Message message;
+    if (load == Load::file) {
+        message.is_file = true;
+        message.patience = patience_for_files;
+    } else {
+        auto usual_limit = is_auth_service_host(address.host) ? sign_in_time_limit : general_time_limit;
+        message.time_limit =
+            request.time_limit ? request.time_limit : client.time_limit.value_or(usual_limit);
+    }
     message.method = request.method;
     message.url = address.text;
     message.headers = request.headers;
@@ -77,12 +85,11 @@ void redirect(Message& message, const Address& from, const Address& to, int stat
 
 /// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along
 /// every secret that it doesn't know, and use the first address's proxy and connections.
-Response send_and_follow(Engine& engine, Message message, Address address, const std::stop_token& stop,
-                         const Patience& patience) {
+Response send_and_follow(Engine& engine, Message message, Address address, const std::stop_token& stop) {
     std::optional<steady_clock::time_point> end;
     if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
-        Response response = engine.send(message, stop, patience);
+        Response response = engine.send(message, stop);
         std::optional<std::string> location = redirection(response);
         if (!location) return response;
         if (redirects == most_redirects) throw Failure("too many redirects");
@@ -105,29 +112,19 @@ Web::~Web() = default;
 
 Response Web::send_guarded_request(const Client& client, const Request& request, std::stop_token stop,
                                    Admission admission) {
-    return send(client, request, std::move(stop), admission, Body::shown);
+    return send(client, request, std::move(stop), admission, Load::request);
 }
 
 Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
-                   Body body) {
+                   Load load) {
     Address address = Address::parse(request.url);
-    Message message = message_for(client, request, address);
+    Message message = message_for(client, request, address, load);
     RequestKeys keys = RequestKeys::of(request, address);
-    bool is_file = body == Body::stored;
-    if (is_file) {
-        message.plain_bytes = true;
-    } else {
-        std::optional limit = request.time_limit ? request.time_limit : client.time_limit;
-        message.time_limit =
-            limit.value_or(is_auth_service_host(keys.host) ? sign_in_time_limit : general_time_limit);
-    }
-
-    RequestGuard::Permit permit = guard_->admit(keys, admission, is_file ? Load::file : Load::request, stop);
+    RequestGuard::Permit permit = guard_->admit(keys, admission, load, stop);
     try {
-        Patience patience = is_file ? patience_for_files : Patience();
-        Response response = client.follows_redirects ? send_and_follow(*engine_, std::move(message),
-                                                                       std::move(address), stop, patience)
-                                                     : engine_->send(message, stop, patience);
+        Response response = client.follows_redirects
+                                ? send_and_follow(*engine_, std::move(message), std::move(address), stop)
+                                : engine_->send(message, stop);
         guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
     } catch (const Failure&) {

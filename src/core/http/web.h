@@ -22,6 +22,7 @@
 #include <vector>
 
 class RequestGuard;
+enum class Load; // of the guard
 
 namespace http {
 
@@ -150,9 +151,8 @@ public:
     std::optional<std::uint64_t> longest_auth_host_pause();
 
 private:
-    enum class Body { shown, stored }; // read by the caller, or stored as a file
     Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
-                  Body body);
+                  Load load);
 
     std::unique_ptr<RequestGuard> guard_;
     std::unique_ptr<Engine> engine_;

@@ -238,9 +238,9 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
     http::Engine engine(internet.environment());
-    const http::Patience patience{.pause = 10ms, .idle_limit = 100ms};
-    EXPECT_THROW(engine.send({.method = "GET", .url = "https://a.example.net/"}, {}, patience),
-                 http::TimedOut);
+    const http::Message message{.url = "https://a.example.net/",
+                                .patience = {.pause = 10ms, .idle_limit = 100ms}};
+    EXPECT_THROW(engine.send(message, {}), http::TimedOut);
 }
 
 TEST_F(WebTest, HoldsTheSenderUpWhileTheReaderIsSlow) {

@@ -3,7 +3,6 @@
 #include <csignal>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
-#include <unistd.h>
 
 namespace http {
 
@@ -18,14 +17,12 @@ Engine::~Engine() {
         std::lock_guard lock(mutex_);
         stopping_ = true;
     }
-    eventfd_write(alarm_, 1);
+    eventfd_write(alarm_.number(), 1);
     thread_.join();
     for (auto& [transfer, exchange] : running_) curl_multi_remove_handle(multi_, exchange->handle());
     running_.clear();
     curl_multi_cleanup(multi_);
     unused_.clear();
-    close(events_);
-    close(alarm_);
 }
 
 Response Engine::send(const Message& message, std::stop_token stop) {
@@ -49,10 +46,10 @@ void Engine::start_thread() {
     curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
     curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, most_kept_connections);
 
-    events_ = epoll_create1(EPOLL_CLOEXEC);
-    alarm_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    epoll_event alarm{.events = EPOLLIN | EPOLLET, .data = {.fd = alarm_}};
-    if (epoll_ctl(events_, EPOLL_CTL_ADD, alarm_, &alarm) != 0) throw SystemError(errno);
+    events_ = Descriptor(epoll_create1(EPOLL_CLOEXEC));
+    alarm_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    epoll_event alarm{.events = EPOLLIN | EPOLLET, .data = {.fd = alarm_.number()}};
+    if (epoll_ctl(events_.number(), EPOLL_CTL_ADD, alarm_.number(), &alarm) != 0) throw SystemError(errno);
     thread_ = std::thread([this] { run(); });
 }
 
@@ -73,14 +70,13 @@ void Engine::give(Order order) {
     {
         std::lock_guard lock(mutex_);
         orders_.push_back(std::move(order));
-        wakes = std::exchange(asleep_, false);
+        wakes = std::exchange(needs_alarm_, false);
     }
-    if (wakes) eventfd_write(alarm_, 1);
+    if (wakes) eventfd_write(alarm_.number(), 1);
 }
 
 void Engine::run() {
     // A connection that the other side has closed answers a write with a signal, which would end the program.
-    pthread_setname_np(pthread_self(), "web");
     sigset_t all;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, nullptr);
@@ -97,7 +93,7 @@ bool Engine::carry_out_orders() {
         std::lock_guard lock(mutex_);
         if (stopping_) return false;
         orders.swap(orders_);
-        asleep_ = true; // soon: what is given from here on has to wake the thread
+        needs_alarm_ = true; // it sleeps soon, without another look
     }
     for (Order& order : orders) {
         Transfer* transfer = order.transfer.get();
@@ -123,14 +119,14 @@ void Engine::wait_for_network() {
         most = static_cast<int>(std::max<std::int64_t>(0, left.count()));
     }
     epoll_event events[64];
-    int count = epoll_wait(events_, events, std::size(events), most);
+    int count = epoll_wait(events_.number(), events, std::size(events), most);
     {
         std::lock_guard lock(mutex_);
-        asleep_ = false;
+        needs_alarm_ = false;
     }
     int running = 0;
     for (int i = 0; i < count; ++i) {
-        if (events[i].data.fd == alarm_) continue;
+        if (events[i].data.fd == alarm_.number()) continue;
         int what = 0;
         if (events[i].events & EPOLLIN) what |= CURL_CSELECT_IN;
         if (events[i].events & EPOLLOUT) what |= CURL_CSELECT_OUT;
@@ -169,13 +165,13 @@ void Engine::remove(Transfer* transfer) {
 int Engine::watch_socket(CURL*, curl_socket_t socket, int what, void* engine, void* known) {
     auto& self = *static_cast<Engine*>(engine);
     if (what == CURL_POLL_REMOVE) {
-        epoll_ctl(self.events_, EPOLL_CTL_DEL, socket, nullptr);
+        epoll_ctl(self.events_.number(), EPOLL_CTL_DEL, socket, nullptr);
         return 0;
     }
     epoll_event event{.events = 0, .data = {.fd = socket}};
     if (what & CURL_POLL_IN) event.events |= EPOLLIN;
     if (what & CURL_POLL_OUT) event.events |= EPOLLOUT;
-    epoll_ctl(self.events_, known == nullptr ? EPOLL_CTL_ADD : EPOLL_CTL_MOD, socket, &event);
+    epoll_ctl(self.events_.number(), known == nullptr ? EPOLL_CTL_ADD : EPOLL_CTL_MOD, socket, &event);
     if (known == nullptr) curl_multi_assign(self.multi_, socket, engine);
     return 0;
 }

@@ -2,6 +2,7 @@
 // threads.
 #pragma once
 
+#include "core/files/descriptor.h"
 #include "core/http/exchange.h"
 
 #include <thread>
@@ -51,13 +52,13 @@ private:
     std::mutex mutex_; // guards what follows; held for moments only
     std::vector<Order> orders_;
     std::vector<std::unique_ptr<Exchange>> unused_;
-    bool asleep_ = false; // an order has to wake the thread
+    bool needs_alarm_ = false; // the next order has to wake the thread
     bool stopping_ = false;
 
     // The engine's thread's own.
     CURLM* multi_ = nullptr;
-    int events_ = -1; // epoll
-    int alarm_ = -1;  // wakes the thread
+    Descriptor events_; // epoll
+    Descriptor alarm_;  // wakes the thread
     std::optional<std::chrono::steady_clock::time_point> timer_;
     std::unordered_map<Transfer*, std::unique_ptr<Exchange>> running_;
 };

@@ -31,7 +31,8 @@ struct Transfer;
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
-/// How a room makes its requests. Redirects are followed at most three times; nothing is sent a second time.
+/// How a room makes its requests. Redirects are followed at most three times. A request is sent once; only a
+/// GET or HEAD goes out again when the kept connection that it took turns out dead.
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};

@@ -1,6 +1,5 @@
-// The program's way to the web. Every request passes the request guard and one engine, which drives all
-// transfers on one thread, so that everybody shares its connections. Callers block on the answer and read its
-// body as a stream.
+// The program's way to the web. Every request passes the request guard. Callers block on the answer and read
+// its body as a stream; the connections are kept for whoever comes next.
 #pragma once
 
 #include "core/clock.h"
@@ -26,8 +25,8 @@ enum class Load; // of the guard
 
 namespace http {
 
-class Engine;
-struct Transfer;
+class Connections;
+class Transfer;
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
@@ -115,10 +114,10 @@ public:
         return json::read_record_text<T>(text(), quotes);
     }
 
+    explicit Response(std::unique_ptr<Transfer> transfer);
+
 private:
-    friend Engine;
-    explicit Response(std::shared_ptr<Transfer> transfer);
-    std::shared_ptr<Transfer> transfer_;
+    std::unique_ptr<Transfer> transfer_;
 };
 
 /// What a downloaded file must be. Digests are hexadecimal; empty ones aren't checked.
@@ -156,7 +155,7 @@ private:
                   Load load);
 
     std::unique_ptr<RequestGuard> guard_;
-    std::unique_ptr<Engine> engine_;
+    std::unique_ptr<Connections> connections_;
 };
 
 } // namespace http

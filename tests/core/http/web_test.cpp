@@ -1,5 +1,5 @@
 #include "core/files/files.h"
-#include "core/http/engine.h"
+#include "core/http/transfer.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
 #include "stand_ins/temporary_folder.h"
@@ -237,10 +237,9 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
 
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
-    http::Engine engine(internet.environment());
-    const http::Message message{.url = "https://a.example.net/",
-                                .patience = {.pause = 10ms, .idle_limit = 100ms}};
-    EXPECT_THROW(engine.send(message, {}), http::TimedOut);
+    http::Connections connections(internet.environment());
+    http::Message message{.address = http::Address::parse("https://a.example.net/"), .idle_limit = 100ms};
+    EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
 }
 
 TEST_F(WebTest, HoldsTheSenderUpWhileTheReaderIsSlow) {
@@ -251,12 +250,6 @@ TEST_F(WebTest, HoldsTheSenderUpWhileTheReaderIsSlow) {
     std::this_thread::sleep_for(100ms);
     EXPECT_TRUE(response.text() == body);
     EXPECT_THROW(get("https://a.example.net/").text(1 << 20), http::Failure);
-
-    http::Engine engine{Environment()};
-    http::Transfer transfer(engine, "", {}, {});
-    std::size_t waiting = 0;
-    while (transfer.add(std::string(10000, 'x'))) waiting += 10000;
-    EXPECT_LT(waiting, 2u << 20);
 }
 
 TEST_F(WebTest, ServesManyThreadsAtOnce) {

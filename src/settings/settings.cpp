@@ -113,6 +113,11 @@ LauncherSettings Settings::load_settings_or_default() const {
     }
 }
 
+std::filesystem::path Settings::resolve_game_dir() const {
+    std::filesystem::path chosen = load_settings_or_default().gameDir;
+    return chosen.empty() ? data_dir_ / "minecraft" : chosen;
+}
+
 void Settings::write_settings_file(const LauncherSettings& settings) {
     std::lock_guard lock(mutex_);
     try {

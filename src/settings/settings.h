@@ -25,6 +25,9 @@ public:
     /// For callers that must go on: the defaults stand in for a file that can't be read.
     LauncherSettings load_settings_or_default() const;
 
+    /// The folder that all profiles share: it holds the game's versions, libraries and assets.
+    std::filesystem::path resolve_game_dir() const;
+
     /// Repairs the appearance values in what it writes; the caller's record stays as it is. A file that can't
     /// be read is set aside before it is replaced.
     void write_settings_file(const LauncherSettings& settings);

@@ -69,6 +69,18 @@ public:
     using Error::Error;
 };
 
+/// The time limit was over, or nothing came any more.
+class TimedOut : public Failure {
+public:
+    using Failure::Failure;
+};
+
+/// A downloaded file isn't the expected one.
+class WrongFile : public Failure {
+public:
+    using Failure::Failure;
+};
+
 /// The guard didn't admit the request.
 class Refused : public Error {
 public:
@@ -84,7 +96,7 @@ public:
 
     int status() const;
     bool ok() const { return status() >= 200 && status() < 300; }
-    /// "404 Not Found"; the usual phrase stands in when the service sent none.
+    /// "404 Not Found", with the standard phrase and not the service's own.
     std::string status_text() const;
     /// The first header of this name, whatever its letters' case.
     std::optional<std::string> header(std::string_view name) const;
@@ -138,6 +150,9 @@ public:
     std::optional<std::uint64_t> longest_auth_host_pause();
 
 private:
+    enum class Body { shown, stored }; // read by the caller, or stored as a file
+    Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission, Body body);
+
     std::unique_ptr<RequestGuard> guard_;
     std::unique_ptr<Engine> engine_;
 };

@@ -11,7 +11,10 @@ public:
     /// A Microsoft sign-in that began under another value is cancelled. Raised by every sign-out and removal,
     /// before the vault is changed, and by the cancellation itself; a switch leaves it alone.
     std::uint64_t sign_in() const { return sign_in_; }
-    void bump_account_generation();
+    void bump_account_generation() {
+        std::lock_guard lock(mutex_);
+        ++sign_in_;
+    }
 
     /// Stores the result of a sign-in, unless it is cancelled (then it is false). A cancellation meanwhile
     /// waits, so that the sign-out that caused it finds the account in the vault.

@@ -34,7 +34,10 @@ public:
     void keep_microsoft_session_fresh();
 
 private:
-    Account renew(const Account& account, bool force);
+    Account renew(const Account& account, bool force, std::stop_token stop);
+    bool was_issued_within(const Account& account, std::int64_t seconds) const;
+    /// False when there was nothing to sign out any more.
+    bool sign_out(const Account& rejected);
 
     Vault& vault_;
     AccountGeneration& generation_;

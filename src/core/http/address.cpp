@@ -16,7 +16,8 @@ struct FreeUrl {
 using Url = std::unique_ptr<CURLU, FreeUrl>;
 
 void set(const Url& url, const std::string& text) {
-    CURLUcode result = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
+    CURLUcode result =
+        curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
     if (result != CURLUE_OK) throw Failure(std::string("invalid address: ") + curl_url_strerror(result));
 }
 
@@ -36,7 +37,8 @@ Address taken_apart(const Url& url) {
     if (!password.empty()) address.user += ":" + password;
     address.host = to_lower_ascii(part(url, CURLUPART_HOST));
     address.port = part(url, CURLUPART_PORT, CURLU_NO_DEFAULT_PORT);
-    address.origin = address.scheme + "://" + address.host + ":" + part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
+    address.origin =
+        address.scheme + "://" + address.host + ":" + part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
     address.path = part(url, CURLUPART_PATH);
     address.query = part(url, CURLUPART_QUERY);
     return address;

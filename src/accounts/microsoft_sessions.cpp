@@ -127,18 +127,20 @@ bool MicrosoftSessions::sign_out(const Account& rejected) {
 
 void MicrosoftSessions::keep_microsoft_session_fresh() {
     using namespace std::chrono_literals;
-    tasks_.repeat(20s, 1800s, [this](std::stop_token stop) {
-        SavedAccounts saved;
-        try {
-            saved = vault_.load_vault();
-        } catch (const Error&) {
-            return; // whoever needs an account hears of it
-        }
-        for (const Account& account : saved.microsoftAccounts) {
-            if (!is_renewal_due(account)) continue;
-            log_.write_diagnostic_log(log_category,
-                                      "Sitzung von " + account.username + " wird im Hintergrund erneuert");
-            silently_renew_microsoft_session(account, false, stop);
-        }
-    });
+    tasks_.repeat(20s, 1800s, [this](std::stop_token stop) { renew_due_accounts(stop); });
+}
+
+void MicrosoftSessions::renew_due_accounts(std::stop_token stop) {
+    SavedAccounts saved;
+    try {
+        saved = vault_.load_vault();
+    } catch (const Error&) {
+        return; // whoever needs an account hears of it
+    }
+    for (const Account& account : saved.microsoftAccounts) {
+        if (!is_renewal_due(account)) continue;
+        log_.write_diagnostic_log(log_category,
+                                  "Sitzung von " + account.username + " wird im Hintergrund erneuert");
+        silently_renew_microsoft_session(account, false, stop);
+    }
 }

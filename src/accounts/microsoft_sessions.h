@@ -32,6 +32,7 @@ public:
 
     /// Renews all accounts in the background, from now on.
     void keep_microsoft_session_fresh();
+    void renew_due_accounts(std::stop_token stop);
 
 private:
     Account renew(const Account& account, bool force, std::stop_token stop);

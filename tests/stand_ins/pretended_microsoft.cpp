@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 namespace {
 
 const MicrosoftServices& at = MicrosoftServices::get();
@@ -28,6 +30,8 @@ PretendedAnswer json_answer(json::Object body) {
 
 json::Object token_for(const std::string& token) { return {{"Token", token}, {"NotAfter", "2099-01-01"}}; }
 
+constexpr const char* sign_in_page = "/oauth20_authorize.srf";
+
 /// Xbox Live calls a user by another name than by his own.
 std::string user_hash(const std::string& player) { return "hash-of-" + player; }
 
@@ -42,6 +46,10 @@ PretendedMicrosoft::PretendedMicrosoft(PretendedInternet& internet) {
     answer(internet, at.xboxXsts, &PretendedMicrosoft::xsts);
     answer(internet, at.minecraft + "/authentication/login_with_xbox", &PretendedMicrosoft::minecraft);
     answer(internet, at.minecraft + "/minecraft/profile", &PretendedMicrosoft::profile);
+    internet.answer(at.signInHosts.front(), sign_in_page, [this](const PretendedRequest& request) {
+        const std::string address = "https://" + request.host + request.path;
+        return PretendedAnswer{.status = 302, .headers = {{"Location", redirect_after(address)}}};
+    });
 }
 
 void PretendedMicrosoft::answer(PretendedInternet& internet, const std::string& url,
@@ -72,6 +80,18 @@ SignInWindow PretendedMicrosoft::window() {
         EXPECT_EQ(check(address), Navigation::allowed);
         EXPECT_EQ(check(redirect_after(address)), Navigation::last);
     };
+}
+
+void PretendedMicrosoft::install_window(const std::filesystem::path& folder) {
+    const std::filesystem::path program = folder / "torvane-sign-in-window";
+    std::ofstream(program) << R"(#!/bin/sh
+# Reads the first address, and asks before it goes to each: there, and to where the page leads.
+read -r address
+while echo "$address" && read -r answer && [ "$answer" = yes ]; do
+    address=$(curl --silent --cacert "$SSL_CERT_FILE" --output /dev/null --write-out '%{redirect_url}' "$address")
+done
+)";
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
 }
 
 std::string PretendedMicrosoft::redirect_after(const std::string& sign_in_address) {
@@ -138,7 +158,7 @@ PretendedAnswer PretendedMicrosoft::authenticate(const PretendedRequest& request
     sign_ins_[session] = {next_player_, body.text_at({"Query", "code_challenge"}), device_token};
     PretendedAnswer answer = json_answer(
         {{"MsaOauthRedirect",
-          "https://" + at.signInHosts.front() + "/oauth20_authorize.srf?" +
+          "https://" + at.signInHosts.front() + sign_in_page + "?" +
               http::write_form({{"session", session}, {"state", body.text_at({"Query", "state"})}})}});
     answer.headers.emplace("X-SessionId", session);
     return answer;

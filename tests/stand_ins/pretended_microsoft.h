@@ -8,6 +8,7 @@
 #include "platform/sign_in_window.h"
 #include "stand_ins/pretended_internet.h"
 
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <string>
@@ -23,6 +24,8 @@ public:
 
     /// The window, with a user who signs in at once.
     SignInWindow window();
+    /// The same as a program, for a launcher that lies in this folder.
+    static void install_window(const std::filesystem::path& folder);
     /// Where Microsoft sends the window from this sign-in page when the user has signed in.
     std::string redirect_after(const std::string& sign_in_address);
 

@@ -13,9 +13,9 @@ namespace {
 constexpr std::string_view log_category = "session";
 
 /// Quitting lets a renewal finish, without whose answer the user would be signed out, but not for minutes.
-class Farewell {
+class GracePeriod {
 public:
-    explicit Farewell(std::stop_token quitting)
+    explicit GracePeriod(std::stop_token quitting)
         : watching_([this, quitting](std::stop_token done) {
               while (!quitting.stop_requested()) {
                   if (!sleep_for(200ms, done)) return;
@@ -51,14 +51,14 @@ void SessionRenewal::renew(const std::string& refresh_token, std::stop_token qui
     if (held && held->refresh != refresh_token) return;
     if (quitting.stop_requested()) throw Stopped();
 
-    const Farewell farewell(quitting);
+    const GracePeriod grace(quitting);
     TokenResponse tokens;
     try {
         tokens = exchange_nerrit_token(web_, environment_,
                                        {{"grant_type", "refresh_token"},
                                         {"client_id", TorvaneServices::get().clientId},
                                         {"refresh_token", refresh_token}},
-                                       farewell.over());
+                                       grace.over());
     } catch (const SessionExpired&) {
         log_.write_diagnostic_log(
             log_category, "NERRIT-Refresh abgelehnt, lokale Sitzung wird verworfen (Neuanmeldung nötig)");

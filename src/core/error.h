@@ -3,6 +3,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <string_view>
 
 /// Thrown wherever something fails; its text reaches the page unchanged.
 class Error : public std::runtime_error {
@@ -25,3 +26,6 @@ public:
 private:
     int number_;
 };
+
+/// Inside a catch block where nobody is left to hear of it: tells the exception on standard error.
+void report_lost_exception(std::string_view where) noexcept;

@@ -3,12 +3,13 @@
 
 #include "core/json/records.h"
 
+#include <atomic>
 #include <functional>
-#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct Event {
     std::string_view name;
@@ -23,7 +24,8 @@ public:
     /// Keeps a listener until it is dropped. Dropping it waits for a call of it that is under way.
     class Subscription;
 
-    /// Listeners run on the sender's thread, one after the other: a sender holds no lock that they need.
+    /// Listeners run on the sender's thread, one after the other: a sender holds no lock that they need. One
+    /// that throws is told on standard error and doesn't keep the event from the others.
     template <class Payload>
     void send(std::string_view name, const Payload& payload, std::string_view cause = {}) {
         std::string text = json::write_compact_json(payload);
@@ -38,12 +40,12 @@ private:
         std::string name;
         Listener listener;
         std::recursive_mutex calling; // held during a call of the listener
-        bool dropped = false;
+        std::atomic<bool> dropped = false;
     };
     void deliver(const Event& event);
 
     std::mutex mutex_; // guards listeners_; never held while a listener runs
-    std::list<std::shared_ptr<Entry>> listeners_;
+    std::vector<std::shared_ptr<Entry>> listeners_;
 
 public:
     class Subscription {

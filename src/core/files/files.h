@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/diagnostic_log.h"
+#include "core/files/descriptor.h"
 #include "core/json/records.h"
 
 #include <filesystem>
@@ -44,20 +45,23 @@ std::optional<std::filesystem::path> path_inside(const std::filesystem::path& fo
 /// A temporary file beside its target, gone again unless it is renamed into place.
 class TemporaryFile {
 public:
-    /// Makes a new, empty file named like the target with a fresh id and "tmp" as its extension.
+    /// Makes a new, empty file named like the target with a fresh id and "tmp" as its extension, and missing
+    /// folders. A target that is a link stays one: what it points to is replaced. The new file has the mode
+    /// of the one that it replaces.
     explicit TemporaryFile(const std::filesystem::path& target, Access access = Access::everybody);
     TemporaryFile(const TemporaryFile&) = delete;
     ~TemporaryFile();
 
     const std::filesystem::path& path() const { return path_; }
-    int descriptor() const { return descriptor_; }
+    int descriptor() const { return file_.number(); }
     void write(std::string_view bytes);
     void flush_to_disk();
-    /// Closes the file and renames it over the target.
+    /// Closes the file and renames it over the target. When it was flushed, so is its new name.
     void replace_target();
 
 private:
     std::filesystem::path target_, path_;
-    int descriptor_ = -1;
+    Descriptor file_;
+    bool flushed_ = false;
     bool kept_ = false;
 };

@@ -6,8 +6,10 @@
 #include <condition_variable>
 #include <cstddef>
 #include <functional>
+#include <list>
 #include <mutex>
 #include <stop_token>
+#include <thread>
 
 class Tasks {
 public:
@@ -24,15 +26,18 @@ public:
     /// Runs the body after a first pause and then again after each further one, until the tasks are stopped.
     void repeat(std::chrono::milliseconds first, std::chrono::milliseconds then, Body body);
 
-    /// Asks every task to stop and waits until all have ended. Nothing can be started afterwards.
+    /// Asks every task to stop and waits until all have ended. Whoever starts one afterwards gets Stopped.
     void stop();
 
 private:
+    using Thread = std::list<std::thread>::iterator;
+    void end(Thread self);
+
     std::stop_source stop_;
-    std::mutex mutex_; // guards running_ and stopped_
-    std::condition_variable ended_;
-    std::size_t running_ = 0;
-    bool stopped_ = false;
+    std::mutex mutex_; // guards the members below
+    std::condition_variable all_ended_;
+    std::list<std::thread> running_;
+    std::thread last_ended_; // still to be joined
 };
 
 /// Sleeps; false when it was asked to stop meanwhile.

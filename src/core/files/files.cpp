@@ -1,0 +1,141 @@
+#include "core/files/files.h"
+
+#include "core/crypto/crypto.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// Where a linked file really lies, so that replacing it leaves the user's link in place.
+fs::path behind_links(fs::path path) {
+    constexpr int most_links = 40; // as the system has it
+    std::error_code no_link;
+    for (int followed = 0; followed < most_links; ++followed) {
+        const fs::path next = fs::read_symlink(path, no_link);
+        if (no_link) return path;
+        path = path.parent_path() / next;
+    }
+    throw SystemError(ELOOP);
+}
+
+fs::path temporary_path(const fs::path& target) {
+    // Together with the id and the ending, a long name would go past what a folder takes.
+    constexpr std::size_t longest_name = 255;
+    const std::string ending = "." + random_uuid() + ".tmp";
+    return target.parent_path() / (target.stem().native().substr(0, longest_name - ending.size()) + ending);
+}
+
+} // namespace
+
+void write_file_atomic(const fs::path& target, std::string_view bytes, Access access) {
+    TemporaryFile file(target, access);
+    file.write(bytes);
+    file.flush_to_disk();
+    file.replace_target();
+}
+
+std::string read_file(const fs::path& path) {
+    const Descriptor file = open_file(path, O_RDONLY);
+    struct stat status {};
+    if (fstat(file.number(), &status) != 0) throw SystemError(errno);
+
+    // One byte more than expected, so that the second read finds the end without growing the text.
+    std::string content(static_cast<std::size_t>(status.st_size) + 1, '\0');
+    std::size_t length = 0;
+    while (const std::size_t count =
+               read_some(file.number(), content.data() + length, content.size() - length)) {
+        length += count;
+        if (length == content.size()) content.resize(2 * length + 4096);
+    }
+    content.resize(length);
+    return content;
+}
+
+std::optional<std::string> read_file_if_present(const fs::path& path) {
+    try {
+        return read_file(path);
+    } catch (const SystemError& error) {
+        if (error.number() == ENOENT) return std::nullopt;
+        throw;
+    }
+}
+
+fs::path set_aside_damaged(const fs::path& store, const Clock& clock, DiagnosticLog& log) {
+    const fs::path damaged = behind_links(store);
+    const std::string name = damaged.stem().native() + ".damaged-" + std::to_string(clock.unix_seconds());
+    fs::path aside = damaged.parent_path() / (name + damaged.extension().native());
+    for (int number = 2; fs::exists(fs::symlink_status(aside)); ++number) {
+        aside.replace_filename(name + "-" + std::to_string(number) + damaged.extension().native());
+    }
+    if (rename(damaged.c_str(), aside.c_str()) != 0) throw SystemError(errno);
+    log.write_diagnostic_log("storage",
+                             store.filename().native() + " ist beschädigt, aufbewahrt als " + aside.native());
+    return aside;
+}
+
+std::optional<fs::path> path_inside(const fs::path& folder, std::string_view name) {
+    constexpr std::string_view separators = "/\\";
+    if (name.empty() || separators.find(name.front()) != std::string_view::npos) return std::nullopt;
+    if (name.find('\0') != std::string_view::npos) return std::nullopt;
+
+    std::string inside;
+    while (!name.empty()) {
+        const std::size_t end = std::min(name.find_first_of(separators), name.size());
+        const std::string_view part = name.substr(0, end);
+        name.remove_prefix(std::min(end + 1, name.size()));
+        if (part.empty() || part == ".") continue;
+        if (part == "..") return std::nullopt;
+        if (!inside.empty()) inside += '/';
+        inside += part;
+    }
+    const bool drive =
+        inside.size() >= 2 && inside[1] == ':' && std::isalpha(static_cast<unsigned char>(inside[0]));
+    if (inside.empty() || drive) return std::nullopt;
+    return folder / inside;
+}
+
+TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(behind_links(target)) {
+    if (!target_.has_filename()) throw Error("Ungültiger Pfad");
+    if (target_.has_parent_path()) {
+        std::error_code error;
+        fs::create_directories(target_.parent_path(), error);
+        if (error) throw SystemError(error.value());
+    }
+
+    struct stat replaced {};
+    const bool keeps_mode = access == Access::everybody && stat(target_.c_str(), &replaced) == 0;
+    const mode_t mode = access == Access::owner_only ? 0600 : keeps_mode ? replaced.st_mode & 0777 : 0666;
+    path_ = temporary_path(target_);
+    file_ = open_file(path_, O_RDWR | O_CREAT | O_EXCL, mode);
+    // The user's mask may have taken bits that the replaced file has.
+    if (keeps_mode) fchmod(file_.number(), mode);
+}
+
+TemporaryFile::~TemporaryFile() {
+    if (!kept_) unlink(path_.c_str());
+}
+
+void TemporaryFile::write(std::string_view bytes) { write_all(file_.number(), bytes); }
+
+void TemporaryFile::flush_to_disk() {
+    if (fsync(file_.number()) != 0) throw SystemError(errno);
+    flushed_ = true;
+}
+
+void TemporaryFile::replace_target() {
+    if (const int error = file_.close()) throw SystemError(error);
+    if (rename(path_.c_str(), target_.c_str()) != 0) throw SystemError(errno);
+    kept_ = true;
+    if (!flushed_) return;
+    // Only with its folder does the new name survive a power cut. The target is replaced already, so a file
+    // system that can't do this is no failure.
+    const fs::path folder = target_.has_parent_path() ? target_.parent_path() : ".";
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened.number() >= 0) fsync(opened.number());
+}

@@ -1,0 +1,79 @@
+#include "core/crypto/crypto.h"
+#include "core/error.h"
+#include "core/files/files.h"
+#include "stand_ins/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::string_view_literals;
+
+namespace {
+
+TEST(Digests, MatchTheirPublishedValues) {
+    const std::pair<DigestKind, std::string> of_abc[] = {
+        {DigestKind::md5, "900150983cd24fb0d6963f7d28e17f72"},
+        {DigestKind::sha1, "a9993e364706816aba3e25717850c26c9cd0d89d"},
+        {DigestKind::sha256, "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
+        {DigestKind::sha512, "ddaf35a193617abacc417349ae20413112e6fa4e89a97ea20a9eeee64b55d39a"
+                             "2192992a274fc1a836ba3c23a3feebbd454d4423643ce80e2a9ac94fa54ca49f"},
+    };
+    for (const auto& [kind, expected] : of_abc) {
+        EXPECT_EQ(digest_hex(kind, "abc"), expected);
+        Digest in_pieces(kind);
+        for (const char* piece : {"a", "", "bc"}) in_pieces.add(piece);
+        EXPECT_EQ(in_pieces.hex(), expected);
+    }
+}
+
+TEST(Digests, ReadAFileInPieces) {
+    TemporaryFolder folder;
+    const std::string content(200001, 'x');
+    write_file_atomic(folder / "file", content);
+    EXPECT_EQ(digest_file(DigestKind::sha256, folder / "file"), sha256_hex(content));
+    EXPECT_THROW(digest_file(DigestKind::sha1, folder / "none"), SystemError);
+}
+
+TEST(RandomUuid, HasItsVersionAndVariant) {
+    constexpr std::string_view form = "xxxxxxxx-xxxx-4xxx-vxxx-xxxxxxxxxxxx";
+    for (int i = 0; i < 50; ++i) {
+        const std::string id = random_uuid();
+        ASSERT_EQ(id.size(), form.size());
+        for (std::size_t at = 0; at < form.size(); ++at) {
+            const std::string_view allowed = form[at] == 'x'   ? "0123456789abcdef"
+                                             : form[at] == 'v' ? "89ab"
+                                                               : form.substr(at, 1);
+            EXPECT_NE(allowed.find(id[at]), std::string_view::npos) << id;
+        }
+    }
+    EXPECT_NE(random_uuid(), random_uuid());
+}
+
+TEST(Encodings, WriteAndReadEachOther) {
+    const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
+        {"", "", ""},
+        {"f", "Zg==", "Zg"},
+        {"fo", "Zm8=", "Zm8"},
+        {"foobar", "Zm9vYmFy", "Zm9vYmFy"},
+        {"\xfb\xff\xbf\0"sv, "+/+/AA==", "-_-_AA"},
+    };
+    for (const auto& [bytes, standard, for_addresses] : cases) {
+        EXPECT_EQ(to_base64(bytes), standard);
+        EXPECT_EQ(to_base64url(bytes), for_addresses);
+        EXPECT_EQ(from_base64(standard), bytes);
+        EXPECT_EQ(from_base64url(for_addresses), bytes);
+        EXPECT_EQ(from_hex(to_hex(bytes)), bytes);
+    }
+    EXPECT_EQ(from_base64("Zg"), "f");
+    EXPECT_EQ(to_hex("\x01\xaf"), "01af");
+    EXPECT_EQ(from_hex("01aF"), "\x01\xaf");
+}
+
+TEST(Encodings, RefuseWhatNoEncoderWrites) {
+    for (const char* text : {"A", "Zg=", "Z===", "====", "=", "Zh==", "Zm 8", "Zm8=\n", "-_-_", "Zm=8"}) {
+        EXPECT_EQ(from_base64(text), std::nullopt) << text;
+    }
+    for (const char* text : {"Zg==", "+/+/", "Zh"}) EXPECT_EQ(from_base64url(text), std::nullopt) << text;
+    for (const char* text : {"0", "0g", "0x", " 1"}) EXPECT_EQ(from_hex(text), std::nullopt) << text;
+}
+
+} // namespace

@@ -1,51 +1,71 @@
-// Folders on the disk, listed and walked: one open folder and one look at each entry, however deep they lie.
-// Walks that follow links to folders end where a link leads back to a folder that they are in.
+// Folders on the disk, listed and walked: one look at each entry, however deep it lies. Walks go through
+// links to folders, too, and pass over one that leads back to where they are.
 #pragma once
-
-#include "core/archive/archive.h"
 
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <stop_token>
 #include <string>
-#include <string_view>
 #include <vector>
+
+/// Whether the path is the folder or lies below it, by its text alone.
+bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+/// With all missing parents. Throws SystemError.
+void create_folders(const std::filesystem::path& folder);
+/// With all that it holds; of a link only the link. One that doesn't exist is no error. Throws SystemError.
+void remove_folder(const std::filesystem::path& folder);
 
 struct FolderEntry {
     enum class Kind { file, folder, other };
     std::string name;        // as the disk has it; to_valid_utf8 makes it text
     Kind kind = Kind::other; // of what a link leads to, when it is one
     bool is_link = false;
-    std::uint64_t size = 0;        // the entry's own: a link's size is that of the link
-    std::uint64_t modified_at = 0; // the entry's own, in Unix seconds; 0 before 1970
+    std::uint64_t size = 0;              // the entry's own: a link's size is that of the link
+    std::uint64_t modified_at = 0;       // the entry's own, in Unix seconds; 0 before 1970
+    std::uint64_t device = 0, inode = 0; // the same for two names of one thing
 };
 
 /// The entries in the disk's order; those that can't be looked at are left out. Throws SystemError when the
 /// folder can't be listed.
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder);
 
+/// What a walk does. Paths are those inside the walked folder, with "/".
+struct FolderWalk {
+    /// Called for each folder before what lies in it; false passes over it.
+    std::function<bool(const FolderEntry& folder, const std::string& path)> enter;
+    std::function<void(const FolderEntry& file, const std::string& path)> file;
+    /// Folders that can't be listed count as empty; else they end the walk.
+    bool passes_over_unreadable = false;
+};
+void walk_folder(const std::filesystem::path& folder, const FolderWalk& walk, std::stop_token stop = {});
+
 /// The bytes of all files below the folder. What can't be listed counts 0.
 std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token stop = {});
 
-/// Copies a folder with everything below it.
+/// Copies a folder with everything below it into a new or empty one.
 void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
                            std::stop_token stop = {});
 
-/// Copies one file's content to a name that is free; throws SystemError (EEXIST) when it isn't. The file
-/// stands there whole or not at all.
+/// Copies one file to a place where nothing is yet; throws SystemError (EEXIST) otherwise. The new file
+/// appears whole or not at all.
 void copy_file_to_free_name(const std::filesystem::path& source, const std::filesystem::path& target,
                             std::stop_token stop = {});
 
-/// The name itself when nothing is called so in the folder, else "<name> (2)", "<name> (3)", ...
-std::string unique_folder_name(const std::filesystem::path& folder, const std::string& name);
+/// A folder that is filled out of sight and then appears whole under its name. Dropped before that, it is
+/// gone with all that it holds.
+class FolderInMaking {
+public:
+    /// Missing parents are made.
+    explicit FolderInMaking(const std::filesystem::path& parent);
+    FolderInMaking(const FolderInMaking&) = delete;
+    ~FolderInMaking();
 
-/// SHA-256 digests by entry name.
-using Checksums = std::map<std::string, std::string>;
+    const std::filesystem::path& path() const { return path_; }
+    /// Gives the name that it got: the wanted one, or "<name> (2)", "<name> (3)", ... when that is taken.
+    std::string appear_as(const std::string& name);
 
-/// Adds every file below the folder as "<prefix>/<path inside it>" and notes its digest. Left out are names
-/// that begin with "." or hold "..", and those that `leaves_out` names. A missing folder adds nothing.
-void add_folder_to_archive(ZipWriter& archive, const std::filesystem::path& folder, const std::string& prefix,
-                           Checksums& checksums, std::stop_token stop = {},
-                           const std::function<bool(std::string_view name)>& leaves_out = {});
+private:
+    std::filesystem::path parent_, hidden_, path_;
+};

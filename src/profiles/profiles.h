@@ -65,6 +65,8 @@ public:
     Profile new_profile_record(const std::string& name, const std::string& version, ModLoader loader,
                                const std::optional<std::string>& loader_version = {},
                                std::optional<std::uint32_t> java_version = {}) const;
+    /// "Standard", without a version.
+    Profile default_profile_record() const;
     Profile add_new_profile(const std::string& name, const std::string& version, ModLoader loader,
                             const std::optional<std::string>& loader_version = {},
                             std::optional<std::uint32_t> java_version = {});
@@ -90,8 +92,7 @@ private:
     void write_profile_store(const ProfileStore& store);
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
-    const UserFolders folders_;
-    const std::filesystem::path data_dir_, file_;
+    const std::filesystem::path home_, data_dir_, file_;
     const Settings& settings_;
     const Clock& clock_;
     DiagnosticLog& log_;

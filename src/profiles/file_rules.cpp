@@ -1,0 +1,106 @@
+#include "profiles/file_rules.h"
+
+#include "core/error.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::string_view unsafe_path = "Unsicherer relativer Pfad";
+constexpr std::size_t longest_path = 240;
+
+template <class... Names>
+bool is_one_of(std::string_view name, Names... names) {
+    return ((name == names) || ...);
+}
+
+/// Names that stand for devices on some systems, whatever follows the first dot.
+bool is_device_name(std::string_view component) {
+    const std::string name = to_lower_ascii(component.substr(0, component.find('.')));
+    if (is_one_of(name, "con", "prn", "aux", "nul")) return true;
+    return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' &&
+           name[3] <= '9';
+}
+
+/// U+0000 to U+001F and U+007F to U+009F.
+bool has_control_character(std::string_view text) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x20 || byte == 0x7f) return true;
+        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0)
+            return true;
+    }
+    return false;
+}
+
+bool is_safe_component(std::string_view component) {
+    return !component.empty() && component != "." && component != ".." && component.back() != ' ' &&
+           component.back() != '.' && !has_control_character(component) && !is_device_name(component);
+}
+
+bool is_safe_relative_path(std::string_view path) {
+    if (path.empty() || path.size() > longest_path) return false;
+    if (path.find_first_of(":\\") != std::string_view::npos) return false;
+    const std::vector<std::string_view> components = split(path, '/');
+    return std::all_of(components.begin(), components.end(), is_safe_component);
+}
+
+/// Empty when the only dot is the name's first character.
+std::string_view extension_of(std::string_view name) {
+    const std::size_t dot = name.rfind('.');
+    return dot == std::string_view::npos || dot == 0 ? std::string_view() : name.substr(dot + 1);
+}
+
+} // namespace
+
+void check_file_name(std::string_view name) {
+    const bool names_folder = !name.empty() && name.find_first_not_of(". ") == std::string_view::npos;
+    if (names_folder || name.find_first_of(std::string_view("/\\:\0", 4)) != std::string_view::npos ||
+        name.find("..") != std::string_view::npos) {
+        throw Error("Ungültiger Dateiname.");
+    }
+}
+
+void validate_relative_path(std::string_view path) {
+    if (!is_safe_relative_path(path)) throw Error(std::string(unsafe_path));
+}
+
+bool is_secret_file_name(std::string_view name) {
+    const std::string lower = to_lower_ascii(name);
+    return lower.starts_with(".torvane-pack") ||
+           is_one_of(lower, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
+                     "usercache.json", "credentials.json", "launcher_accounts.json",
+                     "launcher_profiles.json");
+}
+
+bool has_secret_word(std::string_view name) {
+    const std::string lower = to_lower_ascii(name);
+    for (std::string_view word : {"token", "credential", "session", "secret"}) {
+        if (lower.find(word) != std::string::npos) return true;
+    }
+    return false;
+}
+
+std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
+    if (!is_safe_relative_path(path)) return unsafe_path;
+    const std::string lower = to_lower_ascii(path);
+    const std::vector<std::string_view> components = split(lower, '/');
+    for (std::string_view component : components) {
+        if (is_secret_file_name(component) || has_secret_word(component)) {
+            return "Sitzungs- oder Zugangsdaten werden nicht übertragen";
+        }
+    }
+    const std::string_view top = components.front();
+    if (is_one_of(top, "logs", "assets", "natives", "runtime", "versions", "webcache", "libraries",
+                  "crash-reports")) {
+        return "Laufzeit-, Cache- oder Protokolldaten";
+    }
+    const std::string_view extension = extension_of(components.back());
+    if (is_one_of(extension, "exe", "dll", "bat", "cmd", "ps1", "com", "msi", "lnk", "key", "pem", "pfx",
+                  "sh")) {
+        return "Ausführbare Datei oder privater Schlüssel";
+    }
+    if (extension == "jar" && top != "mods") return "JAR-Dateien nur im Mods-Ordner";
+    return std::nullopt;
+}

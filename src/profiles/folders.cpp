@@ -1,0 +1,203 @@
+#include "profiles/folders.h"
+
+#include "core/crypto/crypto.h"
+#include "core/error.h"
+#include "core/files/files.h"
+#include "core/tasks/tasks.h"
+
+#include <algorithm>
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <memory>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+FolderEntry::Kind kind_of(const struct stat& status) {
+    if (S_ISREG(status.st_mode)) return FolderEntry::Kind::file;
+    if (S_ISDIR(status.st_mode)) return FolderEntry::Kind::folder;
+    return FolderEntry::Kind::other;
+}
+
+/// The disk shares the blocks of both files where it can, else the kernel copies them.
+void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop) {
+    const Descriptor from = open_file(source, O_RDONLY);
+    if (ioctl(target, FICLONE, from.number()) == 0) return;
+    constexpr std::size_t piece = 64 << 20;
+    for (;;) {
+        if (stop.stop_requested()) throw Stopped();
+        const ssize_t count = copy_file_range(from.number(), nullptr, target, nullptr, piece, 0);
+        if (count == 0) return;
+        if (count < 0 && errno != EINTR) break;
+    }
+    // Some file systems leave the copying to us. Both files stand where the kernel stopped.
+    std::vector<char> buffer(1 << 20);
+    while (const std::size_t count = read_some(from.number(), buffer.data(), buffer.size())) {
+        if (stop.stop_requested()) throw Stopped();
+        write_all(target, {buffer.data(), count});
+    }
+}
+
+/// The folders that a walk is in, each by its place on the disk.
+using Trail = std::vector<std::pair<std::uint64_t, std::uint64_t>>;
+
+void walk_into(const std::filesystem::path& folder, const std::string& prefix, Trail& trail,
+               const FolderWalk& walk, const std::stop_token& stop) {
+    if (stop.stop_requested()) throw Stopped();
+    std::vector<FolderEntry> entries;
+    try {
+        entries = list_folder(folder);
+    } catch (const SystemError&) {
+        if (walk.passes_over_unreadable) return;
+        throw;
+    }
+    for (const FolderEntry& entry : entries) {
+        const std::string path = prefix + entry.name;
+        if (entry.kind == FolderEntry::Kind::file) {
+            if (walk.file) walk.file(entry, path);
+        } else if (entry.kind == FolderEntry::Kind::folder) {
+            const std::pair place(entry.device, entry.inode);
+            if (std::find(trail.begin(), trail.end(), place) != trail.end()) continue;
+            if (walk.enter && !walk.enter(entry, path)) continue;
+            trail.push_back(place);
+            walk_into(folder / entry.name, path + "/", trail, walk, stop);
+            trail.pop_back();
+        }
+    }
+}
+
+void add_to_trail(Trail& trail, const std::filesystem::path& folder) {
+    struct stat status;
+    if (stat(folder.c_str(), &status) == 0) trail.emplace_back(status.st_dev, status.st_ino);
+}
+
+bool is_taken(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::exists(std::filesystem::symlink_status(path, error));
+}
+
+} // namespace
+
+bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
+    auto part = path.begin();
+    for (const std::filesystem::path& expected : folder) {
+        if (expected.empty()) break; // a "/" at the end
+        if (part == path.end() || *part++ != expected) return false;
+    }
+    return true;
+}
+
+void create_folders(const std::filesystem::path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) throw SystemError(error.value());
+}
+
+void remove_folder(const std::filesystem::path& folder) {
+    std::error_code error;
+    std::filesystem::remove_all(folder, error);
+    if (error) throw SystemError(error.value());
+}
+
+std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
+    std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
+    if (listing == nullptr) throw SystemError(errno);
+    const int descriptor = dirfd(listing.get());
+    std::vector<FolderEntry> entries;
+    for (errno = 0; const dirent* found = readdir(listing.get()); errno = 0) {
+        const std::string_view name = found->d_name;
+        if (name == "." || name == "..") continue;
+        struct stat status;
+        if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        FolderEntry& entry = entries.emplace_back();
+        entry.name = name;
+        entry.size = static_cast<std::uint64_t>(status.st_size);
+        entry.modified_at = static_cast<std::uint64_t>(std::max<std::int64_t>(status.st_mtime, 0));
+        entry.is_link = S_ISLNK(status.st_mode);
+        // A link that leads nowhere stays one of the kind `other`.
+        if (entry.is_link) fstatat(descriptor, found->d_name, &status, 0);
+        entry.kind = kind_of(status);
+        entry.device = status.st_dev;
+        entry.inode = status.st_ino;
+    }
+    if (errno != 0) throw SystemError(errno);
+    return entries;
+}
+
+void walk_folder(const std::filesystem::path& folder, const FolderWalk& walk, std::stop_token stop) {
+    Trail trail;
+    add_to_trail(trail, folder);
+    walk_into(folder, "", trail, walk, stop);
+}
+
+std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token stop) {
+    std::uint64_t sum = 0;
+    FolderWalk walk;
+    walk.file = [&](const FolderEntry& file, const std::string&) { sum += file.size; };
+    walk.passes_over_unreadable = true;
+    walk_folder(folder, walk, stop);
+    return sum;
+}
+
+void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
+                           std::stop_token stop) {
+    create_folders(target);
+    Trail own;
+    add_to_trail(own, target);
+    std::vector<std::string> files;
+    FolderWalk walk;
+    walk.enter = [&](const FolderEntry& folder, const std::string& path) {
+        // A link in the source may lead to where the copy grows.
+        if (own.front() == std::pair(folder.device, folder.inode)) return false;
+        create_folders(target / path);
+        return true;
+    };
+    walk.file = [&](const FolderEntry&, const std::string& path) { files.push_back(path); };
+    walk_folder(source, walk, stop);
+
+    constexpr std::size_t copies_at_once = 4;
+    for_each_parallel(files, copies_at_once, stop, [&](const std::string& path, std::stop_token inner) {
+        const Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
+        copy_content(source / path, copy.number(), inner);
+    });
+}
+
+void copy_file_to_free_name(const std::filesystem::path& source, const std::filesystem::path& target,
+                            std::stop_token stop) {
+    // An empty file holds the name, so that nobody else takes it meanwhile.
+    open_file(target, O_WRONLY | O_CREAT | O_EXCL);
+    try {
+        TemporaryFile copy(target);
+        copy_content(source, copy.descriptor(), stop);
+        copy.replace_target();
+    } catch (...) {
+        unlink(target.c_str());
+        throw;
+    }
+}
+
+// The inner folder is what appears later: what lies directly in a folder that players and games look into
+// would be taken for one of theirs.
+FolderInMaking::FolderInMaking(const std::filesystem::path& parent)
+    : parent_(parent), hidden_(parent / ("." + random_uuid() + ".tmp")), path_(hidden_ / "folder") {
+    create_folders(path_);
+}
+
+FolderInMaking::~FolderInMaking() {
+    std::error_code ignored;
+    std::filesystem::remove_all(hidden_, ignored);
+}
+
+std::string FolderInMaking::appear_as(const std::string& name) {
+    for (std::uint64_t number = 1;; ++number) {
+        const std::string free_name = number == 1 ? name : name + " (" + std::to_string(number) + ")";
+        const std::filesystem::path target = parent_ / free_name;
+        if (is_taken(target)) continue;
+        if (rename(path_.c_str(), target.c_str()) == 0) return free_name;
+        // Somebody may have taken the name this very moment.
+        if (errno != EEXIST && errno != ENOTEMPTY && errno != ENOTDIR) throw SystemError(errno);
+    }
+}

@@ -1,6 +1,7 @@
 #include "versions/download_progress.h"
 
-void emit_download_progress(Events& events, const LauncherDownloadProgress& progress, std::string_view cause) {
+void emit_download_progress(Events& events, const LauncherDownloadProgress& progress,
+                            std::string_view cause) {
     events.send("download-progress", progress, cause);
 }
 

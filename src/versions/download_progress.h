@@ -29,9 +29,11 @@ struct json::Describe<LauncherDownloadProgress> {
 };
 
 /// `cause` is the queued download on whose behalf it happens; empty for none.
-void emit_download_progress(Events& events, const LauncherDownloadProgress& progress, std::string_view cause = {});
+void emit_download_progress(Events& events, const LauncherDownloadProgress& progress,
+                            std::string_view cause = {});
 /// A step before the game's files are looked at, in words for the user.
-void emit_download_init(Events& events, std::string message, std::uint32_t percent, std::string_view cause = {});
+void emit_download_init(Events& events, std::string message, std::uint32_t percent,
+                        std::string_view cause = {});
 
 /// The steps run at once but are told one after the other: what a step has to tell while one before it is
 /// unfinished waits for its turn.

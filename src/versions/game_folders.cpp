@@ -13,7 +13,9 @@ namespace {
     throw Error("Ungültiger Pfad in den Spieldaten: " + std::string(name));
 }
 
-bool is_hex_digit(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
+bool is_hex_digit(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
 
 } // namespace
 
@@ -29,7 +31,9 @@ fs::path GameFolders::version_record(std::string_view id) const {
     return version(id) / (std::string(id) + ".json");
 }
 
-fs::path GameFolders::client_jar(std::string_view id) const { return version(id) / (std::string(id) + ".jar"); }
+fs::path GameFolders::client_jar(std::string_view id) const {
+    return version(id) / (std::string(id) + ".jar");
+}
 
 fs::path GameFolders::natives(std::string_view id) const { return version(id) / "natives"; }
 
@@ -43,7 +47,9 @@ fs::path GameFolders::asset_index(std::string_view id) const {
     return child_of(assets() / "indexes", std::string(id) + ".json");
 }
 
-fs::path GameFolders::logging_file(std::string_view id) const { return child_of(assets() / "log_configs", id); }
+fs::path GameFolders::logging_file(std::string_view id) const {
+    return child_of(assets() / "log_configs", id);
+}
 
 fs::path GameFolders::asset_object(std::string_view hash) const {
     if (hash.size() != 40 || !std::all_of(hash.begin(), hash.end(), is_hex_digit)) refuse(hash);

@@ -1,5 +1,5 @@
-// Where a game's files lie below the folder that all profiles share. The names come from records and services,
-// so whatever would leave its folder is refused here, and nowhere else.
+// Where a game's files lie below the folder that all profiles share. The names come from records and
+// services, so whatever would leave its folder is refused here, and nowhere else.
 #pragma once
 
 #include <filesystem>

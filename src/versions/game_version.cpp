@@ -72,7 +72,8 @@ std::uint32_t required_java_major(const Profile& profile, std::optional<std::uin
         needed = std::max(needed, java_major_for_version(profile.version));
     constexpr std::uint32_t offered[] = {8, 16, 17, 21, 25};
     const std::optional<std::uint32_t> wished = profile.javaVersion;
-    if (!wished || std::find(std::begin(offered), std::end(offered), *wished) == std::end(offered)) return needed;
+    if (!wished || std::find(std::begin(offered), std::end(offered), *wished) == std::end(offered))
+        return needed;
     const bool fits = JavaRange{needed, java_major_ceiling(profile.version)}.contains(*wished);
     return fits ? *wished : needed;
 }

@@ -39,7 +39,7 @@ std::uint32_t java_major_for_version(std::string_view version);
 /// The highest one; none when there is no bound.
 std::optional<std::uint32_t> java_major_ceiling(std::string_view version);
 
-/// What the profile's game needs, or what the user has chosen for it when that fits. `record_major` is what the
-/// version's record asks for: never less is used.
+/// What the profile's game needs, or what the user has chosen for it when that fits. `record_major` is what
+/// the version's record asks for: never less is used.
 std::uint32_t required_java_major(const Profile& profile, std::optional<std::uint32_t> record_major = {});
 JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record_major = {});

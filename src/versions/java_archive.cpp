@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::uint64_t largest_file = std::uint64_t(2) << 30;
 
-/// Whether a link in `parent`, a real folder below `root`, leads to something in there. Leading ".." are counted;
-/// one after a name might follow another link out.
+/// Whether a link in `parent`, a real folder below `root`, leads to something in there. Leading ".." are
+/// counted; one after a name might follow another link out.
 bool stays_inside(const fs::path& root, const fs::path& parent, const fs::path& target) {
     if (target.empty() || target.is_absolute()) return false;
     const fs::path below = parent.lexically_relative(root);

@@ -37,8 +37,8 @@ struct json::Describe<JavaService> {
 template <>
 struct json::Describe<AdoptiumPackage> {
     using R = AdoptiumPackage;
-    static constexpr Field fields[] = {field<&R::link>("link"), field<&R::name>("name"), field<&R::size>("size"),
-                                       field<&R::checksum>("checksum")};
+    static constexpr Field fields[] = {field<&R::link>("link"), field<&R::name>("name"),
+                                       field<&R::size>("size"), field<&R::checksum>("checksum")};
     static constexpr Info info{"AdoptiumPackage", fields};
 };
 

@@ -61,8 +61,9 @@ std::string identity(const std::string& program) {
     struct stat file {};
     if (program.find('/') == std::string::npos || stat(program.c_str(), &file) != 0) return {};
     std::string text;
-    for (std::uint64_t part : {std::uint64_t(file.st_dev), std::uint64_t(file.st_ino), std::uint64_t(file.st_size),
-                               std::uint64_t(file.st_mtim.tv_sec), std::uint64_t(file.st_mtim.tv_nsec)}) {
+    for (std::uint64_t part :
+         {std::uint64_t(file.st_dev), std::uint64_t(file.st_ino), std::uint64_t(file.st_size),
+          std::uint64_t(file.st_mtim.tv_sec), std::uint64_t(file.st_mtim.tv_nsec)}) {
         text += std::to_string(part) + ' ';
     }
     return text;
@@ -100,8 +101,8 @@ JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment&
     : folder_(launcher_data_dir / "java"), work_folder_(launcher_data_dir / "java-downloads"),
       environment_(environment), web_(web), events_(events) {}
 
-std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program, std::stop_token stop,
-                                                              bool* starts) const {
+std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
+                                                              std::stop_token stop, bool* starts) const {
     const std::string file = identity(program);
     if (!file.empty()) {
         std::lock_guard lock(mutex_);
@@ -150,7 +151,8 @@ JavaRuntimeInfo JavaRuntimes::java_home(std::stop_token stop) const {
 JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, std::stop_token stop) const {
     std::vector<std::pair<std::uint32_t, fs::path>> runtimes;
     for (const fs::path& folder : sorted_folders(folder_)) {
-        if (auto major = parse_jre_dir_major(folder); major && fits(range, major)) runtimes.emplace_back(*major, folder);
+        if (auto major = parse_jre_dir_major(folder); major && fits(range, major))
+            runtimes.emplace_back(*major, folder);
     }
     std::sort(runtimes.begin(), runtimes.end());
     for (const auto& [folder_major, folder] : runtimes) {
@@ -162,7 +164,7 @@ JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, 
     return {};
 }
 
-JavaRuntimeInfo JavaRuntimes::find_java_executable(std::optional<JavaRange> range, std::stop_token stop) const {
+JavaRuntimeInfo JavaRuntimes::find_java(std::optional<JavaRange> range, std::stop_token stop) const {
     if (JavaRuntimeInfo java = java_home(stop); java.found && fits(range, java.version)) return java;
     if (JavaRuntimeInfo java = find_managed_java(range, stop); java.found) return java;
     for (const fs::path& program : list_system_java_candidates()) {
@@ -170,6 +172,12 @@ JavaRuntimeInfo JavaRuntimes::find_java_executable(std::optional<JavaRange> rang
         if (fits(range, major)) return {true, program, major, "system"};
     }
     if (JavaRuntimeInfo java = java_on_path(stop); java.found && fits(range, java.version)) return java;
+    return {};
+}
+
+JavaRuntimeInfo JavaRuntimes::find_java_executable(std::optional<JavaRange> range,
+                                                   std::stop_token stop) const {
+    if (JavaRuntimeInfo java = find_java(range, stop); java.found) return java;
     throw Error("Java " + (range ? std::to_string(range->lowest) + " " : "") +
                 "nicht gefunden. Bitte lade eine kompatible Java-Version in den Einstellungen herunter.");
 }
@@ -198,8 +206,9 @@ std::vector<JavaRuntimeInfo> JavaRuntimes::list_java_installations(std::stop_tok
         runtimes.push_back({true, *program, major ? major : parse_jre_dir_major(folder), "bundled"});
     }
     JavaRuntimeInfo detected = detect_java_status(stop);
-    const bool is_listed = std::any_of(runtimes.begin(), runtimes.end(),
-                                       [&](const JavaRuntimeInfo& listed) { return listed.path == detected.path; });
+    const bool is_listed = std::any_of(runtimes.begin(), runtimes.end(), [&](const JavaRuntimeInfo& listed) {
+        return listed.path == detected.path;
+    });
     if (detected.found && !is_listed) runtimes.push_back(std::move(detected));
     return runtimes;
 }

@@ -31,10 +31,12 @@ struct json::Describe<JavaRuntimeInfo> {
 
 class JavaRuntimes {
 public:
-    JavaRuntimes(const std::filesystem::path& launcher_data_dir, const Environment& environment, http::Web& web,
-                 Events& events);
+    JavaRuntimes(const std::filesystem::path& launcher_data_dir, const Environment& environment,
+                 http::Web& web, Events& events);
 
-    /// The first Java whose version fits; without a range any Java will do. Throws "Java 17 nicht gefunden. ..."
+    /// The first Java whose version fits; without a range any Java will do.
+    JavaRuntimeInfo find_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
+    /// The same, but throws "Java 17 nicht gefunden. ..." when there is none.
     JavaRuntimeInfo find_java_executable(std::optional<JavaRange> range, std::stop_token stop = {}) const;
     /// The same among our own runtimes; not found when none fits.
     JavaRuntimeInfo find_managed_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
@@ -44,8 +46,8 @@ public:
     /// Our own runtimes, then the one above when it is another.
     std::vector<JavaRuntimeInfo> list_java_installations(std::stop_token stop = {}) const;
 
-    /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on the
-    /// way. `cause` is the queued download that wants it.
+    /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on
+    /// the way. `cause` is the queued download that wants it.
     JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
                                           std::string_view cause = {});
 

@@ -1,5 +1,5 @@
-// The record of one game version: what to start, with which arguments, and the files that this takes. A loader's
-// record names the game's in `inheritsFrom` and adds to it.
+// The record of one game version: what to start, with which arguments, and the files that this takes. A
+// loader's record names the game's in `inheritsFrom` and adds to it.
 #pragma once
 
 #include "core/json/records.h"
@@ -47,8 +47,8 @@ struct LibraryExtract {
 struct Library {
     std::string name; // group:artifact:version, perhaps with :classifier
     std::optional<LibraryDownloads> downloads;
-    std::optional<std::vector<Rule>> rules; // an empty list allows nothing
-    std::optional<std::string> url;         // the repository that holds it, when there are no `downloads`
+    std::optional<std::vector<Rule>> rules;     // an empty list allows nothing
+    std::optional<std::string> url;             // the repository that holds it, when there are no `downloads`
     std::map<std::string, std::string> natives; // before 1.19: the classifier of each system's natives
     std::optional<LibraryExtract> extract;
     std::optional<std::string> sha1; // beside `url`
@@ -118,7 +118,8 @@ std::optional<AssetObject> read_asset_object(const json::Value& entry);
 template <>
 struct json::Describe<DownloadEntry> {
     using R = DownloadEntry;
-    static constexpr Field fields[] = {field<&R::sha1>("sha1"), field<&R::size>("size"), field<&R::url>("url")};
+    static constexpr Field fields[] = {field<&R::sha1>("sha1"), field<&R::size>("size"),
+                                       field<&R::url>("url")};
     static constexpr Info info{"DownloadEntry", fields};
 };
 
@@ -131,8 +132,8 @@ struct json::Describe<Downloads> {
 template <>
 struct json::Describe<LibraryArtifact> {
     using R = LibraryArtifact;
-    static constexpr Field fields[] = {field<&R::path>("path"), field<&R::sha1>("sha1"), field<&R::size>("size"),
-                                       field<&R::url>("url")};
+    static constexpr Field fields[] = {field<&R::path>("path"), field<&R::sha1>("sha1"),
+                                       field<&R::size>("size"), field<&R::url>("url")};
     static constexpr Info info{"LibraryArtifact", fields};
 };
 
@@ -158,7 +159,8 @@ struct json::Describe<Rule> {
 
 template <>
 struct json::Describe<LibraryExtract> {
-    static constexpr Field fields[] = {field<&LibraryExtract::exclude>("exclude").defaulted().null_as_default()};
+    static constexpr Field fields[] = {
+        field<&LibraryExtract::exclude>("exclude").defaulted().null_as_default()};
     static constexpr Info info{"LibraryExtract", fields};
 };
 

@@ -69,6 +69,24 @@ public:
     using Error::Error;
 };
 
+/// The time limit was over, or nothing came any more.
+class TimedOut : public Failure {
+public:
+    using Failure::Failure;
+};
+
+/// A downloaded file isn't the expected one.
+class WrongFile : public Failure {
+public:
+    using Failure::Failure;
+};
+
+/// Instead of the file came an answer with an error status.
+class ErrorStatus : public Failure {
+public:
+    using Failure::Failure;
+};
+
 /// The guard didn't admit the request.
 class Refused : public Error {
 public:

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+struct Finished;
+
 class Process {
 public:
     enum class Stream {
@@ -43,7 +45,7 @@ public:
     /// Reads what has come on a pipe, at least one byte; 0 at its end. Throws Stopped.
     std::size_t read_output(char* into, std::size_t size, std::stop_token stop = {});
     std::size_t read_errors(char* into, std::size_t size, std::stop_token stop = {});
-    /// Writes to the input; false when the program no longer reads.
+    /// Writes to the input; false when the program no longer reads. SIGPIPE must be ignored, as main does.
     bool write_input(std::string_view text);
     void close_input();
 
@@ -51,14 +53,17 @@ public:
     /// wait.
     std::optional<Exit> wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
 
-    /// Asks the whole group to end (SIGTERM), or ends it (SIGKILL). Does nothing when the program has ended.
+    /// Asks the whole group to end (SIGTERM), or ends it (SIGKILL). Does nothing when the program has ended,
+    /// whose number stays its own as long as this object lives.
     void terminate();
     void kill();
 
 private:
+    friend Finished run_process(Options options, std::chrono::milliseconds time, std::stop_token stop,
+                                std::size_t limit);
     struct State;
     int pid_ = 0;
-    std::shared_ptr<State> state_;
+    std::unique_ptr<State> state_;
 };
 
 /// What a short program prints on its output, and how it ended; the output stops at `limit` bytes.

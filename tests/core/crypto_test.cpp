@@ -4,10 +4,46 @@
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
+#include <openssl/core_names.h>
+#include <openssl/ec.h>
+#include <openssl/evp.h>
 
 using namespace std::string_view_literals;
 
 namespace {
+
+/// As the other side checks it, from the bare numbers.
+bool verifies(const std::string& x, const std::string& y, std::string_view message,
+              const std::string& signature) {
+    auto octets = [](std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); };
+    std::string curve = "P-256", point = "\4" + x + y;
+    const OSSL_PARAM parameters[] = {
+        OSSL_PARAM_construct_utf8_string(OSSL_PKEY_PARAM_GROUP_NAME, curve.data(), 0),
+        OSSL_PARAM_construct_octet_string(OSSL_PKEY_PARAM_PUB_KEY, point.data(), point.size()),
+        OSSL_PARAM_construct_end(),
+    };
+    EVP_PKEY* key = nullptr;
+    EVP_PKEY_CTX* making = EVP_PKEY_CTX_new_from_name(nullptr, "EC", nullptr);
+    EVP_PKEY_fromdata_init(making);
+    EVP_PKEY_fromdata(making, &key, EVP_PKEY_PUBLIC_KEY, const_cast<OSSL_PARAM*>(parameters));
+    EVP_PKEY_CTX_free(making);
+
+    ECDSA_SIG* numbers = ECDSA_SIG_new();
+    ECDSA_SIG_set0(numbers, BN_bin2bn(octets(signature), 32, nullptr),
+                   BN_bin2bn(octets(signature) + 32, 32, nullptr));
+    unsigned char* encoded = nullptr;
+    const int length = i2d_ECDSA_SIG(numbers, &encoded);
+    ECDSA_SIG_free(numbers);
+
+    EVP_MD_CTX* context = EVP_MD_CTX_new();
+    EVP_DigestVerifyInit_ex(context, nullptr, "SHA256", nullptr, nullptr, key, nullptr);
+    const bool good = EVP_DigestVerify(context, encoded, static_cast<std::size_t>(length), octets(message),
+                                       message.size()) == 1;
+    EVP_MD_CTX_free(context);
+    OPENSSL_free(encoded);
+    EVP_PKEY_free(key);
+    return good;
+}
 
 TEST(Digests, MatchTheirPublishedValues) {
     const std::pair<DigestKind, std::string> of_abc[] = {
@@ -74,6 +110,50 @@ TEST(Encodings, RefuseWhatNoEncoderWrites) {
     }
     for (const char* text : {"Zg==", "+/+/", "Zh"}) EXPECT_EQ(from_base64url(text), std::nullopt) << text;
     for (const char* text : {"0", "0g", "0x", " 1"}) EXPECT_EQ(from_hex(text), std::nullopt) << text;
+}
+
+TEST(Encryption, MatchesAPublishedValue) {
+    // Test case 16 of the cipher's own description.
+    const std::string key = *from_hex("feffe9928665731c6d6a8f9467308308feffe9928665731c6d6a8f9467308308");
+    const std::string nonce = *from_hex("cafebabefacedbaddecaf888");
+    const std::string associated = *from_hex("feedfacedeadbeeffeedfacedeadbeefabaddad2");
+    const std::string plain = *from_hex("d9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a72"
+                                        "1c3c0c95956809532fcf0e2449a6b525b16aedf5aa0de657ba637b39");
+    const std::string sealed = encrypt_aes_gcm(key, nonce, plain, associated);
+    EXPECT_EQ(to_hex(sealed), "522dc1f099567d07f47f37a32a84427d643a8cdcbfe5c0c97598a2bd2555d1aa"
+                              "8cb08e48590dbb3da7b08b1056828838c5f61e6393ba7a0abcc9f662"
+                              "76fc6ece0f4e1768cddf8853bb2d551b");
+    EXPECT_EQ(decrypt_aes_gcm(key, nonce, sealed, associated), plain);
+}
+
+TEST(Encryption, OpensOnlyWhatIsWholeAndWithTheRightKey) {
+    const std::string key = random_bytes(32), nonce = random_bytes(12);
+    const std::string sealed = encrypt_aes_gcm(key, nonce, "secret");
+    EXPECT_EQ(decrypt_aes_gcm(key, nonce, sealed), "secret");
+    EXPECT_EQ(decrypt_aes_gcm(key, nonce, encrypt_aes_gcm(key, nonce, "")), "");
+    for (std::size_t i = 0; i < sealed.size(); ++i) {
+        std::string changed = sealed;
+        changed[i] ^= 1;
+        EXPECT_EQ(decrypt_aes_gcm(key, nonce, changed), std::nullopt);
+        EXPECT_EQ(decrypt_aes_gcm(key, nonce, sealed.substr(0, i)), std::nullopt);
+    }
+    EXPECT_EQ(decrypt_aes_gcm(random_bytes(32), nonce, sealed), std::nullopt);
+    EXPECT_EQ(decrypt_aes_gcm(key, random_bytes(12), sealed), std::nullopt);
+    EXPECT_EQ(decrypt_aes_gcm(key, nonce, sealed, "x"), std::nullopt);
+    EXPECT_EQ(decrypt_aes_gcm("short", nonce, sealed), std::nullopt);
+    EXPECT_THROW(encrypt_aes_gcm("short", nonce, "secret"), Error);
+}
+
+TEST(SigningKey, SignaturesAreAcceptedByWhoeverHasThePublicPoint) {
+    const SigningKey key = SigningKey::generate();
+    EXPECT_NE(key.x(), SigningKey::generate().x());
+    // A number that begins with a zero byte keeps its 32 bytes: among this many there are some.
+    for (int i = 0; i < 600; ++i) {
+        const std::string signature = key.sign("message");
+        ASSERT_EQ(signature.size(), 64u);
+        ASSERT_TRUE(verifies(key.x(), key.y(), "message", signature));
+    }
+    EXPECT_FALSE(verifies(key.x(), key.y(), "another", key.sign("message")));
 }
 
 } // namespace

@@ -21,7 +21,7 @@
 
 struct PretendedRequest {
     std::string method;
-    std::string host;
+    std::string host;                                // in lower case, without its port
     std::string path;                                // with its query: "/search?q=x"
     std::multimap<std::string, std::string> headers; // names in lower case
     std::string body;

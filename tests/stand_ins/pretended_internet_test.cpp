@@ -20,7 +20,13 @@ struct Got {
 class Client {
 public:
     explicit Client(const PretendedInternet& internet) : environment_(internet.environment()) {}
-    ~Client() { curl_easy_cleanup(curl_); }
+    Client(const Client&) = delete;
+    ~Client() {
+        curl_easy_cleanup(curl_);
+        curl_slist_free_all(chunked_);
+    }
+
+    bool sends_chunks = false;
 
     Got get(const std::string& url) { return send(url, nullptr); }
 
@@ -43,6 +49,7 @@ public:
         if (form != nullptr) {
             curl_easy_setopt(curl_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(form->size()));
             curl_easy_setopt(curl_, CURLOPT_POSTFIELDS, form->data());
+            if (sends_chunks) curl_easy_setopt(curl_, CURLOPT_HTTPHEADER, chunked_);
         }
         got.result = curl_easy_perform(curl_);
         curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &got.status);
@@ -52,6 +59,7 @@ public:
 private:
     Environment environment_;
     CURL* curl_ = curl_easy_init();
+    curl_slist* chunked_ = curl_slist_append(nullptr, "Transfer-Encoding: chunked");
 };
 
 PretendedAnswer text(std::string body) { return {.body = std::move(body), .type = "text/plain"}; }
@@ -102,13 +110,17 @@ TEST(PretendedInternet, CarriesLargeBodiesBothWays) {
     std::string large(50'000'000, 'x');
     for (std::size_t i = 0; i < large.size(); i += 997) large[i] = static_cast<char>('a' + i % 23);
     Client client(internet);
-    EXPECT_TRUE(client.send("https://files.example.net/echo", &large).body == large);
+    for (bool in_chunks : {false, true}) {
+        client.sends_chunks = in_chunks;
+        EXPECT_TRUE(client.send("https://files.example.net/echo", &large).body == large);
+        EXPECT_EQ(internet.requests().back().header("transfer-encoding"), in_chunks ? "chunked" : "");
+    }
 }
 
 TEST(PretendedInternet, SendsNoBodyWhereNoneBelongs) {
     PretendedInternet internet;
     internet.answer("a.example.net", "/file", text("content"));
-    internet.answer("a.example.net", "/gone", PretendedAnswer{.status = 204});
+    internet.answer("a.example.net", "/gone", PretendedAnswer{.status = 204, .body = "never sent"});
     Client client(internet);
     EXPECT_EQ(client.send("https://a.example.net/file", nullptr, true).body, "");
     EXPECT_EQ(client.get("https://a.example.net/gone").status, 204);

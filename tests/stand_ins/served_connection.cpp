@@ -86,7 +86,8 @@ bool ServedConnection::read_body(PretendedRequest& request) {
 
 bool ServedConnection::write_answer(const PretendedAnswer& answer, bool with_body) {
     std::string start = "HTTP/1.1 " + std::to_string(answer.status) + " \r\n";
-    bool has_length = answer.status == 204 || answer.status == 304;
+    bool is_bodiless = answer.status == 204 || answer.status == 304;
+    bool has_length = is_bodiless;
     for (const auto& [name, value] : answer.headers) {
         start += name + ": " + value + "\r\n";
         has_length |= equal_ignoring_ascii_case(name, "Content-Length") ||
@@ -95,7 +96,7 @@ bool ServedConnection::write_answer(const PretendedAnswer& answer, bool with_bod
     if (!answer.type.empty()) start += "Content-Type: " + answer.type + "\r\n";
     if (!has_length) start += "Content-Length: " + std::to_string(answer.body.size()) + "\r\n";
     start += "\r\n";
-    if (!with_body) return write(start);
+    if (!with_body || is_bodiless) return write(start);
 
     std::string_view body = answer.body;
     if (answer.cut_off_after != 0) body = body.substr(0, answer.cut_off_after);

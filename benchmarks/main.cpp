@@ -1,0 +1,16 @@
+// Runs all measures, or those whose names are given.
+#include "benchmarks/measures.h"
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+int main(int count, char** arguments) {
+    const std::pair<std::string_view, void (*)()> measures[] = {
+        {"records", measure_records},
+    };
+    const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
+    for (auto [name, measure] : measures) {
+        if (wanted.empty() || std::find(wanted.begin(), wanted.end(), name) != wanted.end()) measure();
+    }
+}

@@ -1,0 +1,34 @@
+#include "benchmarks/measures.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <vector>
+
+namespace {
+
+double milliseconds(const std::function<void()>& work) {
+    auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+}
+
+double median(std::vector<double>& times) {
+    std::sort(times.begin(), times.end());
+    return times[times.size() / 2];
+}
+
+} // namespace
+
+void compare(const std::string& what, const std::string& beside, int rounds,
+             const std::function<void()>& ours, const std::function<void()>& theirs) {
+    std::vector<double> our_times, their_times;
+    for (int i = 0; i < rounds; ++i) {
+        our_times.push_back(milliseconds(ours));
+        their_times.push_back(milliseconds(theirs));
+    }
+    double us = median(our_times), them = median(their_times);
+    std::printf("%s: %.1f ms; %s: %.1f ms; %.2f times as fast\n", what.c_str(), us, beside.c_str(), them,
+                them / us);
+    std::fflush(stdout);
+}

@@ -1,0 +1,250 @@
+#include "core/process.h"
+
+#include "core/error.h"
+#include "core/files/descriptor.h"
+#include "core/text/text.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <mutex>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Most functions here return their error's number.
+void require(int error) {
+    if (error != 0) throw SystemError(error);
+}
+
+/// What is to happen in the new process before the program starts.
+class Preparation {
+public:
+    Preparation() {
+        posix_spawn_file_actions_init(&actions_);
+        posix_spawnattr_init(&attributes_);
+    }
+    Preparation(const Preparation&) = delete;
+    ~Preparation() {
+        posix_spawn_file_actions_destroy(&actions_);
+        posix_spawnattr_destroy(&attributes_);
+    }
+
+    /// Sets up a standard stream; gives our end when it is a pipe.
+    Descriptor connect(int number, Process::Stream stream) {
+        const bool is_input = number == STDIN_FILENO;
+        if (stream == Process::Stream::standard_error && !is_input) {
+            require(posix_spawn_file_actions_adddup2(&actions_, STDERR_FILENO, number));
+            return {};
+        }
+        if (stream != Process::Stream::pipe) {
+            require(posix_spawn_file_actions_addopen(&actions_, number, "/dev/null",
+                                                     is_input ? O_RDONLY : O_WRONLY, 0));
+            return {};
+        }
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0) throw SystemError(errno);
+        Descriptor ours(ends[is_input ? 1 : 0]), theirs(ends[is_input ? 0 : 1]);
+        require(posix_spawn_file_actions_adddup2(&actions_, theirs.number(), number));
+        theirs_.push_back(std::move(theirs));
+        return ours;
+    }
+
+    pid_t start(const std::string& program, const std::filesystem::path& folder, char* const* arguments,
+                char* const* variables) {
+        // Libraries open files of their own, and not all of them keep these from other programs.
+        require(posix_spawn_file_actions_addclosefrom_np(&actions_, STDERR_FILENO + 1));
+        if (!folder.empty()) require(posix_spawn_file_actions_addchdir_np(&actions_, folder.c_str()));
+        sigset_t none, broken_pipe;
+        sigemptyset(&none);
+        sigemptyset(&broken_pipe);
+        sigaddset(&broken_pipe, SIGPIPE);
+        require(posix_spawnattr_setsigmask(&attributes_, &none));
+        require(posix_spawnattr_setsigdefault(&attributes_, &broken_pipe));
+        require(posix_spawnattr_setpgroup(&attributes_, 0));
+        require(posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
+                                                           POSIX_SPAWN_SETPGROUP));
+        pid_t pid = 0;
+        require(posix_spawn(&pid, program.c_str(), &actions_, &attributes_, arguments, variables));
+        return pid;
+    }
+
+private:
+    posix_spawn_file_actions_t actions_;
+    posix_spawnattr_t attributes_;
+    std::vector<Descriptor> theirs_; // closed here once the program has them
+};
+
+/// Where the program lies by the PATH that it will have.
+std::string find_program(const Process::Options& options) {
+    const std::string& name = options.arguments.at(0);
+    if (name.find('/') != std::string::npos) return name;
+    const auto variable = options.variables.find("PATH");
+    const std::string path =
+        variable == options.variables.end() ? "/usr/local/bin:/usr/bin:/bin" : variable->second;
+    for (const std::string_view folder : split(path, ':')) {
+        const std::filesystem::path program = std::filesystem::path(folder) / name;
+        std::error_code ignored;
+        if (!folder.empty() && std::filesystem::is_regular_file(program, ignored) &&
+            access(program.c_str(), X_OK) == 0) {
+            return program;
+        }
+    }
+    throw SystemError(ENOENT);
+}
+
+/// The form that the system takes lists of texts in.
+std::vector<char*> pointers_to(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts) {
+        // The program would get a shorter text than it is meant to.
+        if (text.find('\0') != std::string::npos) throw SystemError(EINVAL);
+        pointers.push_back(text.data());
+    }
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+/// Programs that outlived their Process. Once they end, the system keeps their numbers until somebody asks
+/// for them.
+class LeftRunning {
+public:
+    void add(pid_t pid) {
+        std::lock_guard lock(mutex_);
+        pids_.push_back(pid);
+    }
+    void forget_ended() {
+        std::lock_guard lock(mutex_);
+        std::erase_if(pids_, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
+    }
+
+private:
+    std::mutex mutex_; // guards pids_
+    std::vector<pid_t> pids_;
+} left_running;
+
+std::size_t read_pipe(const Descriptor& pipe, char* into, std::size_t size, std::stop_token stop) {
+    if (pipe.number() < 0) return 0;
+    wait_readable(pipe.number(), std::move(stop));
+    return read_some(pipe.number(), into, size);
+}
+
+} // namespace
+
+/// The program's number stays its own as long as this lives, because only the end of it fetches a dead
+/// program's status for good. So a signal never reaches a stranger, and any number of threads may look at the
+/// status.
+struct Process::State {
+    pid_t pid = 0;
+    Descriptor ended; // readable when the program has ended
+    Descriptor input, output, errors;
+
+    ~State() {
+        if (pid != 0 && waitpid(pid, nullptr, WNOHANG) == 0) left_running.add(pid);
+    }
+
+    void signal_group(int signal) const {
+        if (!wait_readable(ended.number(), {}, 0ms)) ::kill(-pid, signal);
+    }
+};
+
+Process::Process(const Options& options) : state_(std::make_unique<State>()) {
+    left_running.forget_ended();
+
+    std::vector<std::string> arguments = options.arguments, variables;
+    for (const auto& [name, value] : options.variables) variables.push_back(name + "=" + value);
+    Preparation preparation;
+    state_->input = preparation.connect(STDIN_FILENO, options.input);
+    state_->output = preparation.connect(STDOUT_FILENO, options.output);
+    state_->errors = preparation.connect(STDERR_FILENO, options.errors);
+    pid_ = state_->pid = preparation.start(find_program(options), options.folder,
+                                           pointers_to(arguments).data(), pointers_to(variables).data());
+    state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
+    if (state_->ended.number() < 0) {
+        const int error = errno;
+        ::kill(-pid_, SIGKILL);
+        throw SystemError(error);
+    }
+}
+
+Process::Process(Process&&) noexcept = default;
+Process::~Process() = default;
+
+std::size_t Process::read_output(char* into, std::size_t size, std::stop_token stop) {
+    return read_pipe(state_->output, into, size, std::move(stop));
+}
+
+std::size_t Process::read_errors(char* into, std::size_t size, std::stop_token stop) {
+    return read_pipe(state_->errors, into, size, std::move(stop));
+}
+
+bool Process::write_input(std::string_view text) {
+    try {
+        write_all(state_->input.number(), text);
+        return true;
+    } catch (const SystemError& error) {
+        if (error.number() == EPIPE) return false;
+        throw;
+    }
+}
+
+void Process::close_input() { state_->input.close(); }
+
+std::optional<Process::Exit> Process::wait(std::stop_token stop,
+                                           std::optional<std::chrono::milliseconds> limit) {
+    if (!wait_readable(state_->ended.number(), std::move(stop), limit)) return std::nullopt;
+    siginfo_t status{};
+    if (waitid(P_PID, static_cast<id_t>(pid_), &status, WEXITED | WNOWAIT) != 0) throw SystemError(errno);
+    if (status.si_code == CLD_EXITED) return Exit{status.si_status, 0};
+    return Exit{128 + status.si_status, status.si_status};
+}
+
+void Process::terminate() { state_->signal_group(SIGTERM); }
+void Process::kill() { state_->signal_group(SIGKILL); }
+
+Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,
+                     std::size_t limit) {
+    options.input = Process::Stream::nothing;
+    options.output = options.errors = Process::Stream::pipe;
+    Process process(options);
+    Finished finished;
+
+    pollfd watched[] = {{process.state_->ended.number(), POLLIN, 0},
+                        {process.state_->output.number(), POLLIN, 0},
+                        {process.state_->errors.number(), POLLIN, 0}};
+    const std::span outputs = std::span(watched).subspan(1);
+    auto take = [limit](pollfd& pipe, std::string& into) {
+        if (pipe.revents == 0) return;
+        char piece[65536]; // all that a pipe holds
+        const std::size_t count = read_some(pipe.fd, piece, sizeof piece);
+        into.append(piece, std::min(count, limit - into.size()));
+        if (count == 0) pipe.fd = -1; // at its end, and no longer watched
+    };
+    auto take_both = [&] {
+        take(outputs[0], finished.output);
+        take(outputs[1], finished.errors);
+    };
+
+    using std::chrono::steady_clock;
+    const steady_clock::time_point end = steady_clock::now() + time;
+    auto left = [end] { return std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now()); };
+    try {
+        while (watched[0].revents == 0 && wait_readable(watched, stop, left())) take_both();
+    } catch (const Stopped&) {
+        process.kill();
+        throw;
+    }
+    process.kill();
+    finished.exit = *process.wait();
+    // What it wrote last. The pipes' end isn't waited for: programs that it left in the background have them
+    // too.
+    if (wait_readable(outputs, {}, 0ms)) take_both();
+    return finished;
+}

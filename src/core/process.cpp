@@ -112,8 +112,7 @@ std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     return pointers;
 }
 
-/// Programs that outlived their Process. Once they end, the system keeps their numbers until somebody asks
-/// for them.
+/// Programs that outlived their Process. When they end, the system lists them until they are asked for.
 class LeftRunning {
 public:
     void add(pid_t pid) {
@@ -138,9 +137,8 @@ std::size_t read_pipe(const Descriptor& pipe, char* into, std::size_t size, std:
 
 } // namespace
 
-/// The program's number stays its own as long as this lives, because only the end of it fetches a dead
-/// program's status for good. So a signal never reaches a stranger, and any number of threads may look at the
-/// status.
+/// A dead program keeps its number until its status is taken for good, which only the destructor does. So a
+/// signal never reaches a stranger, and any number of threads may look at the status.
 struct Process::State {
     pid_t pid = 0;
     Descriptor ended; // readable when the program has ended
@@ -243,8 +241,7 @@ Finished run_process(Process::Options options, std::chrono::milliseconds time, s
     }
     process.kill();
     finished.exit = *process.wait();
-    // What it wrote last. The pipes' end isn't waited for: programs that it left in the background have them
-    // too.
+    // What it wrote last. The pipes' end isn't awaited: programs left in the background have them too.
     if (wait_readable(outputs, {}, 0ms)) take_both();
     return finished;
 }

@@ -72,7 +72,6 @@ struct Finished {
     std::string output;
     std::string errors;
 };
-/// Runs a program to its end with both outputs read; it is killed when the time is over (then `exit.signal`
-/// is 9).
+/// Runs a program to its end with both outputs read. When the time is over it is killed: `exit.signal` is 9.
 Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop = {},
                      std::size_t limit = 1 << 20);

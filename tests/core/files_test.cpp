@@ -34,7 +34,20 @@ TEST(AtomicWrite, LeavesTheTargetAndNoTemporaryFileWhenItFails) {
     TemporaryFolder folder;
     fs::create_directories(folder / "taken/inner");
     EXPECT_THROW(write_file_atomic(folder / "taken", "x"), SystemError);
-    EXPECT_EQ(names_in(folder), std::set<std::string>{"taken"});
+    {
+        TemporaryFile late(folder / "late");
+        fs::create_directories(folder / "late/inner");
+        late.write("x");
+        EXPECT_THROW(late.replace_target(), SystemError);
+    }
+    EXPECT_EQ(names_in(folder), (std::set<std::string>{"taken", "late"}));
+
+    // Like a link to /dev/null, by which a user switches a file off.
+    ASSERT_EQ(mkfifo((folder / "no file").c_str(), 0600), 0);
+    fs::create_symlink("no file", folder / "link");
+    EXPECT_THROW(write_file_atomic(folder / "link", "x"), SystemError);
+    EXPECT_TRUE(fs::is_fifo(folder / "link"));
+
     for (const char* no_file : {"", "/"}) {
         try {
             write_file_atomic(no_file, "x");

@@ -1,6 +1,8 @@
 // The certificate authority of the pretended internet. It vouches for every host that is asked for.
 #pragma once
 
+#include "core/freed_by.h"
+
 #include <map>
 #include <memory>
 #include <mutex>
@@ -8,13 +10,6 @@
 
 #include <openssl/ssl.h>
 
-template <auto function>
-struct FreedBy {
-    template <class T>
-    void operator()(T* object) const {
-        function(object);
-    }
-};
 using TlsSession = std::unique_ptr<SSL, FreedBy<SSL_free>>;
 
 class PretendedAuthority {

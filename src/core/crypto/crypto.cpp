@@ -2,6 +2,7 @@
 
 #include "core/error.h"
 #include "core/files/descriptor.h"
+#include "core/freed_by.h"
 
 #include <fcntl.h>
 #include <openssl/ec.h>
@@ -15,13 +16,6 @@
 
 namespace {
 
-template <auto free_it>
-struct FreedBy {
-    template <class T>
-    void operator()(T* it) const {
-        free_it(it);
-    }
-};
 using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, FreedBy<EVP_CIPHER_CTX_free>>;
 using DigestContext = std::unique_ptr<EVP_MD_CTX, FreedBy<EVP_MD_CTX_free>>;
 

@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cctype>
 #include <cerrno>
 
 namespace fs = std::filesystem;
@@ -109,7 +111,10 @@ TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(be
     }
 
     struct stat replaced {};
-    const bool keeps_mode = access == Access::everybody && stat(target_.c_str(), &replaced) == 0;
+    const bool exists = stat(target_.c_str(), &replaced) == 0;
+    // A link may lead to a folder or to /dev/null, and root could replace even that.
+    if (exists && !S_ISREG(replaced.st_mode)) throw SystemError(EEXIST);
+    const bool keeps_mode = exists && access == Access::everybody;
     const mode_t mode = access == Access::owner_only ? 0600 : keeps_mode ? replaced.st_mode & 0777 : 0666;
     path_ = temporary_path(target_);
     file_ = open_file(path_, O_RDWR | O_CREAT | O_EXCL, mode);

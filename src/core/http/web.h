@@ -102,7 +102,7 @@ public:
 
     int status() const;
     bool ok() const { return status() >= 200 && status() < 300; }
-    /// "404 Not Found"; the usual phrase stands in when the service sent none.
+    /// "404 Not Found", with the standard phrase and not the service's own.
     std::string status_text() const;
     /// The first header of this name, whatever its letters' case.
     std::optional<std::string> header(std::string_view name) const;
@@ -146,7 +146,7 @@ public:
 
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
     /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
-    /// status is a Failure whose text ends with the status. `received` hears how much has come and how much
+    /// status is an ErrorStatus whose text ends with it. `received` hears how much has come and how much
     /// is to come (0 when unknown).
     void download(const Client& client, const Request& request, const std::filesystem::path& target,
                   const Expected& expected = {}, std::stop_token stop = {},
@@ -156,6 +156,9 @@ public:
     std::optional<std::uint64_t> longest_auth_host_pause();
 
 private:
+    enum class Body { shown, stored }; // read by the caller, or stored as a file
+    Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission, Body body);
+
     std::unique_ptr<RequestGuard> guard_;
     std::unique_ptr<Engine> engine_;
 };

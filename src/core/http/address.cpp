@@ -1,0 +1,54 @@
+#include "core/http/address.h"
+
+#include "core/http/web.h"
+#include "core/text/text.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+
+namespace http {
+namespace {
+
+struct FreeUrl {
+    void operator()(CURLU* url) const { curl_url_cleanup(url); }
+};
+using Url = std::unique_ptr<CURLU, FreeUrl>;
+
+void set(const Url& url, const std::string& text) {
+    CURLUcode result = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
+    if (result != CURLUE_OK) throw Failure(std::string("invalid address: ") + curl_url_strerror(result));
+}
+
+std::string part(const Url& url, CURLUPart which, unsigned flags = 0) {
+    char* text = nullptr;
+    if (curl_url_get(url.get(), which, &text, flags) != CURLUE_OK) return {};
+    std::unique_ptr<char, decltype(&curl_free)> owner(text, &curl_free);
+    return text;
+}
+
+Address taken_apart(const Url& url) {
+    Address address;
+    address.text = part(url, CURLUPART_URL);
+    address.host = to_lower_ascii(part(url, CURLUPART_HOST));
+    address.origin = part(url, CURLUPART_SCHEME) + "://" + address.host + ":" + part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
+    address.path = part(url, CURLUPART_PATH);
+    return address;
+}
+
+} // namespace
+
+Address Address::parse(const std::string& text) {
+    Url url(curl_url());
+    set(url, text);
+    return taken_apart(url);
+}
+
+Address Address::redirected_to(const std::string& location) const {
+    Url url(curl_url());
+    set(url, text);
+    set(url, location);
+    return taken_apart(url);
+}
+
+} // namespace http

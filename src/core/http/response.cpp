@@ -1,0 +1,122 @@
+#include "core/http/engine.h"
+#include "core/text/text.h"
+
+namespace http {
+namespace {
+
+std::string_view standard_phrase(int status) {
+    static const std::unordered_map<int, std::string_view> phrases = {
+        {200, "OK"},
+        {201, "Created"},
+        {202, "Accepted"},
+        {203, "Non Authoritative Information"},
+        {204, "No Content"},
+        {205, "Reset Content"},
+        {206, "Partial Content"},
+        {207, "Multi-Status"},
+        {208, "Already Reported"},
+        {226, "IM Used"},
+        {300, "Multiple Choices"},
+        {301, "Moved Permanently"},
+        {302, "Found"},
+        {303, "See Other"},
+        {304, "Not Modified"},
+        {305, "Use Proxy"},
+        {307, "Temporary Redirect"},
+        {308, "Permanent Redirect"},
+        {400, "Bad Request"},
+        {401, "Unauthorized"},
+        {402, "Payment Required"},
+        {403, "Forbidden"},
+        {404, "Not Found"},
+        {405, "Method Not Allowed"},
+        {406, "Not Acceptable"},
+        {407, "Proxy Authentication Required"},
+        {408, "Request Timeout"},
+        {409, "Conflict"},
+        {410, "Gone"},
+        {411, "Length Required"},
+        {412, "Precondition Failed"},
+        {413, "Payload Too Large"},
+        {414, "URI Too Long"},
+        {415, "Unsupported Media Type"},
+        {416, "Range Not Satisfiable"},
+        {417, "Expectation Failed"},
+        {418, "I'm a teapot"},
+        {421, "Misdirected Request"},
+        {422, "Unprocessable Entity"},
+        {423, "Locked"},
+        {424, "Failed Dependency"},
+        {425, "Too Early"},
+        {426, "Upgrade Required"},
+        {428, "Precondition Required"},
+        {429, "Too Many Requests"},
+        {431, "Request Header Fields Too Large"},
+        {451, "Unavailable For Legal Reasons"},
+        {500, "Internal Server Error"},
+        {501, "Not Implemented"},
+        {502, "Bad Gateway"},
+        {503, "Service Unavailable"},
+        {504, "Gateway Timeout"},
+        {505, "HTTP Version Not Supported"},
+        {506, "Variant Also Negotiates"},
+        {507, "Insufficient Storage"},
+        {508, "Loop Detected"},
+        {510, "Not Extended"},
+        {511, "Network Authentication Required"},
+    };
+    auto found = phrases.find(status);
+    return found == phrases.end() ? "<unknown status code>" : found->second;
+}
+
+} // namespace
+
+Response::Response(std::shared_ptr<Transfer> transfer) : transfer_(std::move(transfer)) {}
+Response::Response(Response&&) noexcept = default;
+
+Response& Response::operator=(Response&& other) noexcept {
+    std::swap(transfer_, other.transfer_);
+    return *this;
+}
+
+Response::~Response() {
+    if (transfer_ != nullptr && !transfer_->ended()) transfer_->engine.drop(transfer_);
+}
+
+int Response::status() const { return transfer_->status; }
+
+std::string Response::status_text() const {
+    return std::to_string(status()) + " " + std::string(standard_phrase(status()));
+}
+
+std::optional<std::string> Response::header(std::string_view name) const {
+    for (std::string_view line : split_lines(transfer_->head)) {
+        std::size_t colon = line.find(':');
+        if (colon == line.npos || !equal_ignoring_ascii_case(line.substr(0, colon), name)) continue;
+        std::string_view value = line.substr(colon + 1);
+        while (!value.empty() && (value.front() == ' ' || value.front() == '\t')) value.remove_prefix(1);
+        while (!value.empty() && (value.back() == ' ' || value.back() == '\t')) value.remove_suffix(1);
+        return std::string(value);
+    }
+    return {};
+}
+
+std::string Response::url() const { return transfer_->url; }
+
+std::size_t Response::read(char* into, std::size_t size) {
+    std::size_t count = transfer_->read(into, size);
+    if (transfer_->take_pause()) transfer_->engine.resume(transfer_);
+    return count;
+}
+
+std::string Response::text(std::size_t limit) {
+    std::string text;
+    char piece[16384];
+    while (std::size_t count = read(piece, sizeof piece)) {
+        if (text.size() + count > limit) throw Failure("the answer is longer than " + std::to_string(limit) + " bytes");
+        text.append(piece, count);
+    }
+    return text;
+}
+
+} // namespace http

@@ -1,0 +1,135 @@
+#include "core/http/web.h"
+
+#include "core/http/engine.h"
+#include "core/http/request_guard.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace http {
+namespace {
+
+using std::chrono::steady_clock;
+
+constexpr int most_redirects = 3;
+
+/// For requests whose caller sets no limit.
+constexpr std::chrono::seconds sign_in_time_limit(30), general_time_limit(300);
+
+/// A file is handed on in large pieces. It has no time limit but must not stand still.
+constexpr Patience patience_for_files{.gathered = 64 << 10,
+                                      .pause = std::chrono::milliseconds(250),
+                                      .idle_limit = std::chrono::seconds(30)};
+
+bool names_one_of(const std::string& name, std::initializer_list<std::string_view> names) {
+    return std::any_of(names.begin(), names.end(),
+                       [&](std::string_view other) { return equal_ignoring_ascii_case(name, other); });
+}
+
+bool holds_secret(const std::string& name) {
+    return names_one_of(name, {"Authorization", "Cookie", "Proxy-Authorization", "X-Minecraft-Token", "x-api-key"});
+}
+
+bool describes_body(const std::string& name) {
+    return names_one_of(name, {"Content-Type", "Content-Length", "Content-Encoding", "Transfer-Encoding"});
+}
+
+Message message_for(const Client& client, const Request& request, const Address& address) {
+    Message message;
+    message.method = request.method;
+    message.url = address.text;
+    message.headers = request.headers;
+    if (request.body) message.body = *request.body;
+    auto add_unless_given = [&](const std::string& name, const std::string& value) {
+        bool given = std::any_of(message.headers.begin(), message.headers.end(),
+                                 [&](const auto& header) { return equal_ignoring_ascii_case(header.first, name); });
+        if (!given) message.headers.emplace_back(name, value);
+    };
+    for (const auto& [name, value] : client.headers) add_unless_given(name, value);
+    if (!client.user_agent.empty()) add_unless_given("User-Agent", client.user_agent);
+    for (const auto& [name, value] : message.headers) {
+        constexpr std::string_view ends_header("\r\n\0", 3);
+        if ((name + value).find_first_of(ends_header) != std::string::npos) throw Failure("invalid header: " + name);
+    }
+    return message;
+}
+
+/// Where the answer sends us, if it does.
+std::optional<std::string> redirection(const Response& response) {
+    int status = response.status();
+    if (status != 301 && status != 302 && status != 303 && status != 307 && status != 308) return {};
+    return response.header("Location");
+}
+
+/// Changes the message for the next address. Secrets are for the server that they were given for.
+void redirect(Message& message, const Address& from, const Address& to, int status) {
+    message.url = to.text;
+    if (to.origin != from.origin) {
+        std::erase_if(message.headers, [](const auto& header) { return holds_secret(header.first); });
+    }
+    if (status == 307 || status == 308) return;
+    if (message.method != "HEAD") message.method = "GET";
+    message.body.reset();
+    std::erase_if(message.headers, [](const auto& header) { return describes_body(header.first); });
+}
+
+/// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along every
+/// secret that it doesn't know, and use the first address's proxy and connections.
+Response send_and_follow(Engine& engine, Message message, Address address, const std::stop_token& stop,
+                         const Patience& patience) {
+    std::optional<steady_clock::time_point> end;
+    if (message.time_limit) end = steady_clock::now() + *message.time_limit;
+    for (int redirects = 0;; ++redirects) {
+        Response response = engine.send(message, stop, patience);
+        std::optional<std::string> location = redirection(response);
+        if (!location) return response;
+        if (redirects == most_redirects) throw Failure("too many redirects");
+        Address next = address.redirected_to(*location);
+        redirect(message, address, next, response.status());
+        address = std::move(next);
+        if (end) message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
+    }
+}
+
+} // namespace
+
+Web::Web(const Environment& environment, const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file)
+    : guard_(std::make_unique<RequestGuard>(clock, log, std::move(pause_file))),
+      engine_(std::make_unique<Engine>(environment)) {}
+
+Web::~Web() = default;
+
+Response Web::send_guarded_request(const Client& client, const Request& request, std::stop_token stop,
+                                   Admission admission) {
+    return send(client, request, std::move(stop), admission, Body::shown);
+}
+
+Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission, Body body) {
+    Address address = Address::parse(request.url);
+    Message message = message_for(client, request, address);
+    RequestKeys keys = RequestKeys::of(request, address);
+    bool is_file = body == Body::stored;
+    if (is_file) {
+        message.plain_bytes = true;
+    } else {
+        std::optional limit = request.time_limit ? request.time_limit : client.time_limit;
+        message.time_limit = limit.value_or(is_auth_service_host(keys.host) ? sign_in_time_limit : general_time_limit);
+    }
+
+    RequestGuard::Permit permit = guard_->admit(keys, admission, is_file ? Load::file : Load::request, stop);
+    try {
+        Patience patience = is_file ? patience_for_files : Patience();
+        Response response = client.follows_redirects
+                                ? send_and_follow(*engine_, std::move(message), std::move(address), stop, patience)
+                                : engine_->send(message, stop, patience);
+        guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
+        return response;
+    } catch (const Failure&) {
+        guard_->record_outcome(keys, 0, {});
+        throw;
+    }
+}
+
+std::optional<std::uint64_t> Web::longest_auth_host_pause() { return guard_->longest_auth_host_pause(); }
+
+} // namespace http

@@ -1,5 +1,7 @@
 #include "app/launcher.h"
 
+#include "platform/desktop_commands.h"
+#include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
 
 #include <fcntl.h>
@@ -26,8 +28,14 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
       settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
-      autostart_(folders_, std::move(program)) {
-    add_settings_commands(commands_, settings_, autostart_, {});
+      autostart_(folders_, std::move(program)), desktop_(environment_),
+      profiles_(folders_, settings_, clock_, log_, {}) {
+    add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
+        profiles_.apply_settings_to_profiles(saved);
+    });
+    add_desktop_commands(commands_, desktop_, folders_);
+    add_profile_commands(commands_, profiles_);
+    add_profile_file_commands(commands_, profiles_, web_);
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

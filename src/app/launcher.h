@@ -9,7 +9,9 @@
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
 #include "platform/autostart.h"
+#include "platform/desktop.h"
 #include "platform/user_folders.h"
+#include "profiles/profiles.h"
 #include "settings/settings.h"
 
 #include <filesystem>
@@ -50,6 +52,8 @@ private:
 
     Settings settings_;
     Autostart autostart_;
+    Desktop desktop_;
+    Profiles profiles_;
 
     Commands commands_;
     Tasks tasks_;

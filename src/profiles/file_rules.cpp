@@ -17,10 +17,11 @@ bool is_one_of(std::string_view name, Names... names) {
 
 /// Names that stand for devices on some systems, whatever follows the first dot.
 bool is_device_name(std::string_view component) {
-    const std::string name = to_lower_ascii(component.substr(0, component.find('.')));
+    component = component.substr(0, component.find('.'));
+    if (component.size() != 3 && component.size() != 4) return false;
+    const std::string name = to_lower_ascii(component);
     if (is_one_of(name, "con", "prn", "aux", "nul")) return true;
-    return name.size() == 4 && (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' &&
-           name[3] <= '9';
+    return (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
 }
 
 /// U+0000 to U+001F and U+007F to U+009F.
@@ -52,6 +53,20 @@ std::string_view extension_of(std::string_view name) {
     return dot == std::string_view::npos || dot == 0 ? std::string_view() : name.substr(dot + 1);
 }
 
+bool is_secret_when_lower(std::string_view name) {
+    return name.starts_with(".torvane-pack") ||
+           is_one_of(name, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
+                     "usercache.json", "credentials.json", "launcher_accounts.json",
+                     "launcher_profiles.json");
+}
+
+bool has_secret_word_when_lower(std::string_view name) {
+    for (std::string_view word : {"token", "credential", "session", "secret"}) {
+        if (name.find(word) != std::string_view::npos) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void check_file_name(std::string_view name) {
@@ -66,28 +81,15 @@ void validate_relative_path(std::string_view path) {
     if (!is_safe_relative_path(path)) throw Error(std::string(unsafe_path));
 }
 
-bool is_secret_file_name(std::string_view name) {
-    const std::string lower = to_lower_ascii(name);
-    return lower.starts_with(".torvane-pack") ||
-           is_one_of(lower, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
-                     "usercache.json", "credentials.json", "launcher_accounts.json",
-                     "launcher_profiles.json");
-}
-
-bool has_secret_word(std::string_view name) {
-    const std::string lower = to_lower_ascii(name);
-    for (std::string_view word : {"token", "credential", "session", "secret"}) {
-        if (lower.find(word) != std::string::npos) return true;
-    }
-    return false;
-}
+bool is_secret_file_name(std::string_view name) { return is_secret_when_lower(to_lower_ascii(name)); }
+bool has_secret_word(std::string_view name) { return has_secret_word_when_lower(to_lower_ascii(name)); }
 
 std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
     if (!is_safe_relative_path(path)) return unsafe_path;
     const std::string lower = to_lower_ascii(path);
     const std::vector<std::string_view> components = split(lower, '/');
     for (std::string_view component : components) {
-        if (is_secret_file_name(component) || has_secret_word(component)) {
+        if (is_secret_when_lower(component) || has_secret_word_when_lower(component)) {
             return "Sitzungs- oder Zugangsdaten werden nicht übertragen";
         }
     }

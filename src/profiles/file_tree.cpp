@@ -1,5 +1,6 @@
 #include "profiles/file_tree.h"
 
+#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "profiles/file_rules.h"
 #include "profiles/folders.h"
@@ -10,29 +11,53 @@ namespace {
 
 constexpr int deepest_folder = 32;
 constexpr std::size_t most_entries = 100'000;
+constexpr std::size_t folders_at_once = 8;
 
-void walk_profile_tree(const std::filesystem::path& folder, const std::string& prefix,
-                       std::vector<ProfileTreeEntry>& entries, int depth) {
-    if (depth > deepest_folder) throw Error("Ordnerstruktur ist zu tief");
-    for (const FolderEntry& found : list_folder(folder)) {
-        if (entries.size() == most_entries) {
-            throw Error("Mehr als 100.000 Einträge; bitte Quellordner eingrenzen");
-        }
-        ProfileTreeEntry entry;
-        entry.path = prefix + replace_all(to_valid_utf8(found.name), "\\", "/");
+struct Folder {
+    std::filesystem::path path;
+    std::string prefix; // of what lies in it, as the tree has it
+    std::vector<ProfileTreeEntry> entries;
+    std::vector<Folder> inner; // those to look into
+};
+
+void look_into(Folder& folder) {
+    for (const FolderEntry& found : list_folder(folder.path)) {
+        ProfileTreeEntry& entry = folder.entries.emplace_back();
+        entry.path = folder.prefix + replace_all(to_valid_utf8(found.name), "\\", "/");
         if (found.is_link) {
             entry.reason = "Verknüpfungen werden nicht übertragen";
-        } else {
-            entry.reason = export_exclusion_reason(entry.path);
-            entry.directory = found.kind == FolderEntry::Kind::folder;
-            entry.size = entry.directory ? 0 : found.size;
+            continue;
         }
+        entry.reason = export_exclusion_reason(entry.path);
         entry.selectable = !entry.reason;
-        const bool entered = entry.directory && entry.selectable;
-        const std::string inner_prefix = entry.path + "/";
-        entries.push_back(std::move(entry));
-        if (entered) walk_profile_tree(folder / found.name, inner_prefix, entries, depth + 1);
+        entry.directory = found.kind == FolderEntry::Kind::folder;
+        if (!entry.directory)
+            entry.size = found.size;
+        else if (entry.selectable)
+            folder.inner.push_back({folder.path / found.name, entry.path + "/", {}, {}});
     }
+}
+
+/// Level by level, with many folders of a level at once: what takes time is the disk's answer for each file.
+std::vector<ProfileTreeEntry> walk_profile_tree(const std::filesystem::path& root) {
+    std::vector<ProfileTreeEntry> entries;
+    std::vector<Folder> level;
+    level.push_back({root, "", {}, {}});
+    for (int depth = 0; !level.empty(); ++depth) {
+        if (depth > deepest_folder) throw Error("Ordnerstruktur ist zu tief");
+        for_each_parallel(level, folders_at_once, {},
+                          [](Folder& folder, const std::stop_token&) { look_into(folder); });
+        std::vector<Folder> next;
+        for (Folder& folder : level) {
+            std::move(folder.entries.begin(), folder.entries.end(), std::back_inserter(entries));
+            std::move(folder.inner.begin(), folder.inner.end(), std::back_inserter(next));
+        }
+        if (entries.size() > most_entries) {
+            throw Error("Mehr als 100.000 Einträge; bitte Quellordner eingrenzen");
+        }
+        level = std::move(next);
+    }
+    return entries;
 }
 
 } // namespace
@@ -42,8 +67,7 @@ std::vector<ProfileTreeEntry> build_profile_tree_root(const Profiles& profiles,
     profiles.ensure_path_not_linked(root);
     std::error_code missing;
     if (!std::filesystem::is_directory(root, missing)) throw Error("Spielordner nicht gefunden");
-    std::vector<ProfileTreeEntry> entries;
-    walk_profile_tree(root, "", entries, 0);
+    std::vector<ProfileTreeEntry> entries = walk_profile_tree(root);
     std::stable_sort(entries.begin(), entries.end(),
                      [](const auto& left, const auto& right) { return left.path < right.path; });
     return entries;

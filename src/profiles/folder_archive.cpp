@@ -5,15 +5,16 @@
 #include "profiles/folders.h"
 
 void add_file_to_archive(ZipWriter& archive, const std::string& entry, const std::filesystem::path& file,
-                         Checksums& checksums, std::stop_token stop) {
+                         Checksums* checksums, std::stop_token stop) {
+    if (checksums == nullptr) return archive.add_file(entry, file, ZipWriter::Method::deflated, stop);
     Digest digest(DigestKind::sha256);
     archive.add_file(entry, file, ZipWriter::Method::deflated, stop,
                      [&](std::string_view piece) { digest.add(piece); });
-    checksums[entry] = digest.hex();
+    (*checksums)[entry] = digest.hex();
 }
 
 void add_folder_to_archive(ZipWriter& archive, const std::filesystem::path& folder, const std::string& prefix,
-                           Checksums& checksums, std::stop_token stop,
+                           Checksums* checksums, std::stop_token stop,
                            const std::function<bool(std::string_view name)>& leaves_out) {
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) return;

@@ -102,6 +102,12 @@ void remove_folder(const std::filesystem::path& folder) {
     if (error) throw SystemError(error.value());
 }
 
+void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes) {
+    std::error_code unknown;
+    const std::filesystem::space_info space = std::filesystem::space(folder, unknown);
+    if (!unknown && space.available < bytes) throw SystemError(ENOSPC);
+}
+
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
     std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
     if (listing == nullptr) throw SystemError(errno);

@@ -17,6 +17,9 @@ void create_folders(const std::filesystem::path& folder);
 /// With all that it holds; of a link only the link. One that doesn't exist is no error. Throws SystemError.
 void remove_folder(const std::filesystem::path& folder);
 
+/// Throws "No space left on device" when the disk can't take so many bytes more.
+void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes);
+
 struct FolderEntry {
     enum class Kind { file, folder, other };
     std::string name;        // as the disk has it; to_valid_utf8 makes it text

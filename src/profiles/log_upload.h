@@ -1,4 +1,5 @@
-// Sends a log to the public paste service, so that the user can share it. No access token leaves the machine.
+// Sends a log to the public paste service, so that the user can share it. The access token that a game is
+// started with stays here.
 #pragma once
 
 #include "core/http/web.h"

@@ -3,12 +3,10 @@
 
 #include "core/commands.h"
 #include "core/http/web.h"
-#include "platform/desktop.h"
 #include "profiles/profiles.h"
 
 /// The list of profiles: get, select, create, update, delete.
 void add_profile_commands(Commands& commands, Profiles& profiles);
 
-/// Their files: tree, browser, worlds, logs and screenshots, and opening a folder on the desktop.
-void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web,
-                               const Desktop& desktop);
+/// Their files: tree, browser, worlds, logs and screenshots.
+void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web);

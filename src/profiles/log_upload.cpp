@@ -1,0 +1,104 @@
+#include "profiles/log_upload.h"
+
+#include "core/services.h"
+#include "core/text/text.h"
+
+namespace {
+
+struct LogPasteService {
+    std::string name;
+    std::string api;
+    std::string view;
+};
+
+struct LogPasteResponse {
+    bool success = false;
+    std::optional<std::string> error;
+    std::optional<std::string> id;
+    std::optional<std::string> url;
+};
+
+/// Up to the next white space of any language.
+std::size_t length_of_word(std::string_view text) {
+    std::size_t length = 0;
+    while (length < text.size()) {
+        const std::string_view character = first_characters(text.substr(length), 1);
+        if (trim(character).empty()) break;
+        length += character.size();
+    }
+    return length;
+}
+
+} // namespace
+
+template <>
+struct json::Describe<LogPasteService> {
+    using R = LogPasteService;
+    static constexpr Field fields[] = {
+        field<&R::name>("name"),
+        field<&R::api>("api"),
+        field<&R::view>("view"),
+    };
+    static constexpr Info info{"LogPasteService", fields};
+};
+
+template <>
+struct json::Describe<LogPasteResponse> {
+    using R = LogPasteResponse;
+    static constexpr Field fields[] = {
+        field<&R::success>("success"),
+        field<&R::error>("error"),
+        field<&R::id>("id"),
+        field<&R::url>("url"),
+    };
+    static constexpr Info info{"LogPasteResponse", fields};
+};
+
+std::string redact_log_line(std::string_view line) {
+    auto ends_with_option = [](std::string_view text) {
+        return text.ends_with("--accessToken") || text.ends_with("--session");
+    };
+    std::string redacted;
+    for (bool is_secret = false;;) {
+        const std::size_t end = length_of_word(line);
+        const std::string_view word = line.substr(0, end);
+        redacted += is_secret ? "[REDACTED]" : word;
+        if (end == line.size()) return redacted;
+        is_secret = ends_with_option(word) && line[end] == ' ';
+        const std::size_t separator = first_characters(line.substr(end), 1).size();
+        redacted += line.substr(end, separator);
+        line.remove_prefix(end + separator);
+    }
+}
+
+std::string normalize_line_endings(std::string_view text) {
+    std::string normalized;
+    for (std::string_view line : split_lines(text)) {
+        if (line.data() != text.data()) normalized += '\n';
+        const bool may_hold_secret = line.find("--accessToken ") != std::string_view::npos ||
+                                     line.find("--session ") != std::string_view::npos;
+        if (may_hold_secret)
+            normalized += redact_log_line(line);
+        else
+            normalized += line;
+    }
+    return normalized;
+}
+
+std::string upload_log_to_paste_service(http::Web& web, const std::string& text, std::stop_token stop) {
+    const auto service = read_services<LogPasteService>("logPaste");
+    http::Request request;
+    request.method = "POST";
+    request.url = service.api + "/1/log";
+    request.headers = {{"Content-Type", "application/x-www-form-urlencoded"}};
+    request.body = "content=" + percent_encode(text);
+    request.time_limit = std::chrono::seconds(30);
+
+    http::Response response = web.send_guarded_request({}, request, stop);
+    if (response.status() >= 400) throw Error("HTTP " + response.status_text());
+    const auto answer = response.json<LogPasteResponse>();
+    if (!answer.success) throw Error(answer.error.value_or("Upload fehlgeschlagen"));
+    if (answer.url) return *answer.url;
+    if (answer.id) return service.view + "/" + *answer.id;
+    throw Error(service.name + " gab keine URL zurück");
+}

@@ -1,0 +1,184 @@
+#include "profiles/worlds.h"
+
+#include "core/archive/archive.h"
+#include "core/files/files.h"
+#include "core/text/text.h"
+#include "profiles/file_rules.h"
+#include "profiles/folder_archive.h"
+#include "profiles/folders.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view default_world_name = "Welt";
+
+fs::path saves_of(Profiles& profiles, const std::string& profile_id) {
+    return profiles.find_profile_with_game_dir(profile_id).game_dir / "saves";
+}
+
+/// Any folder of "saves" that is named; an empty name would be "saves" itself.
+fs::path find_world(const fs::path& saves, const std::string& name) {
+    std::error_code missing;
+    if (name.empty() || !fs::is_directory(saves / name, missing)) {
+        throw Error("Welt '" + name + "' nicht gefunden.");
+    }
+    return saves / name;
+}
+
+/// What an archive's names tell about the world in it.
+struct WorldArchive {
+    bool holds_world = false;
+    std::string top_folder; // the one that everything lies in; empty when there is none
+    std::uint64_t unpacked_size = 0;
+};
+
+/// With "/" alone, which also ends the name of a folder.
+std::string entry_path(const ArchiveEntry& entry) {
+    std::string path = replace_all(entry.name, "\\", "/");
+    if (entry.kind == ArchiveEntry::Kind::folder) path += '/';
+    return path;
+}
+
+WorldArchive look_into(const fs::path& archive) {
+    WorldArchive found;
+    std::optional<std::string> shared_top;
+    bool top_is_folder = false;
+    ArchiveReader reader(archive);
+    while (std::optional<ArchiveEntry> entry = reader.next()) {
+        const std::string path = entry_path(*entry);
+        const std::size_t slash = path.find('/');
+        const std::string top = path.substr(0, slash);
+        found.holds_world |= path.ends_with("level.dat");
+        // Sizes are claims: together they may go past what a number holds.
+        if (__builtin_add_overflow(found.unpacked_size, entry->size.value_or(0), &found.unpacked_size)) {
+            throw SystemError(ENOSPC);
+        }
+        top_is_folder |= slash != std::string::npos;
+        if (!shared_top) shared_top = top;
+        if (*shared_top != top) shared_top = "";
+    }
+    if (shared_top && top_is_folder) found.top_folder = *shared_top;
+    return found;
+}
+
+/// Unpacks what lies in the top folder, or everything when there is none.
+void unpack(const fs::path& archive, const std::string& top_folder, const fs::path& into,
+            std::stop_token stop) {
+    const std::string prefix = top_folder.empty() ? "" : top_folder + "/";
+    ArchiveReader reader(archive);
+    while (std::optional<ArchiveEntry> entry = reader.next()) {
+        if (stop.stop_requested()) throw Stopped();
+        const std::string path = entry_path(*entry);
+        if (!path.starts_with(prefix) || path.find("..") != std::string::npos) continue;
+        const std::optional<fs::path> target =
+            path_inside(into, std::string_view(path).substr(prefix.size()));
+        if (!target) continue;
+        if (path.ends_with("/")) {
+            create_folders(*target);
+        } else if (entry->kind == ArchiveEntry::Kind::file) {
+            create_folders(target->parent_path());
+            // Of two entries with one name the later one counts.
+            std::error_code missing;
+            fs::remove(*target, missing);
+            reader.extract_to(*target, entry->size.value_or(UINT64_MAX), stop);
+        }
+    }
+}
+
+} // namespace
+
+std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
+                                    std::stop_token stop) {
+    const fs::path saves = saves_of(profiles, profile_id);
+    std::error_code missing;
+    if (!fs::is_directory(saves, missing)) return {};
+    std::vector<WorldEntry> worlds;
+    for (const FolderEntry& found : list_folder(saves)) {
+        if (found.kind != FolderEntry::Kind::folder) continue;
+        const fs::path folder = saves / found.name;
+        struct stat level {};
+        if (stat((folder / "level.dat").c_str(), &level) != 0 || !S_ISREG(level.st_mode)) continue;
+        WorldEntry& world = worlds.emplace_back();
+        world.name = to_valid_utf8(found.name);
+        world.path = to_valid_utf8(folder.native());
+        if (include_size) world.sizeBytes = folder_size(folder, stop);
+        world.modifiedAt = static_cast<std::uint64_t>(std::max<std::int64_t>(level.st_mtime, 0));
+    }
+    std::stable_sort(worlds.begin(), worlds.end(),
+                     [](const auto& left, const auto& right) { return left.modifiedAt > right.modifiedAt; });
+    return worlds;
+}
+
+void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name) {
+    check_file_name(world_name);
+    remove_folder(find_world(saves_of(profiles, profile_id), world_name));
+}
+
+void rename_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
+                         const std::string& new_name) {
+    check_file_name(world_name);
+    check_file_name(new_name);
+    const std::string target_name(trim(new_name));
+    if (target_name.empty()) throw Error("Der Weltname darf nicht leer sein.");
+    check_file_name(target_name);
+    const fs::path saves = saves_of(profiles, profile_id);
+    const fs::path world = find_world(saves, world_name);
+    if (target_name == world_name) return;
+
+    std::error_code error;
+    if (fs::exists(fs::symlink_status(saves / target_name, error))) {
+        throw Error("Es existiert bereits eine Welt namens '" + target_name + "'.");
+    }
+    fs::rename(world, saves / target_name, error);
+    if (error) throw SystemError(error.value());
+}
+
+std::string copy_world_between_profiles(Profiles& profiles, const std::string& source_profile_id,
+                                        const std::string& world_name, const std::string& target_profile_id,
+                                        const std::optional<std::string>& target_name, std::stop_token stop) {
+    check_file_name(world_name);
+    if (target_name) check_file_name(*target_name);
+    const fs::path source_saves = saves_of(profiles, source_profile_id);
+    const fs::path target_saves = saves_of(profiles, target_profile_id);
+    const fs::path world = find_world(source_saves, world_name);
+    const bool is_named = target_name && !target_name->empty();
+
+    FolderInMaking copy(target_saves);
+    copy_folder_recursive(world, copy.path(), stop);
+    return copy.appear_as(is_named ? *target_name : world_name);
+}
+
+void export_world_zip(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
+                      const fs::path& output, std::stop_token stop) {
+    check_file_name(world_name);
+    const fs::path world = find_world(saves_of(profiles, profile_id), world_name);
+    std::error_code error;
+    if (lies_in(fs::weakly_canonical(output, error), fs::weakly_canonical(world, error))) {
+        throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
+    }
+    ZipWriter archive(output, time(nullptr));
+    add_folder_to_archive(archive, world, world_name, nullptr, stop);
+    archive.finish();
+}
+
+std::string import_world_zip(Profiles& profiles, const std::string& profile_id, const fs::path& archive,
+                             const std::optional<std::string>& name, std::stop_token stop) {
+    const fs::path saves = saves_of(profiles, profile_id);
+    const WorldArchive found = look_into(archive);
+    if (!found.holds_world) throw Error("Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
+
+    std::string wanted(trim(name.value_or("")));
+    if (wanted.empty()) wanted = found.top_folder;
+    if (wanted.empty()) wanted = default_world_name;
+    check_file_name(wanted);
+
+    FolderInMaking world(saves);
+    ensure_free_space(world.path(), found.unpacked_size);
+    unpack(archive, found.top_folder, world.path(), stop);
+    return world.appear_as(wanted);
+}

@@ -1,0 +1,80 @@
+#include "profiles/folders.h"
+
+#include "profiles/profile_fixture.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class FoldersTest : public ProfileTest {
+protected:
+    static std::vector<std::string> names_in(const fs::path& listed) {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::recursive_directory_iterator(listed)) {
+            names.push_back(entry.path().lexically_relative(listed));
+        }
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+};
+
+} // namespace
+
+TEST_F(FoldersTest, KnowWhatLiesInThem) {
+    EXPECT_TRUE(lies_in("/a/b", "/a/b"));
+    EXPECT_TRUE(lies_in("/a/b/c", "/a/b/"));
+    EXPECT_FALSE(lies_in("/a/bc", "/a/b"));
+    EXPECT_FALSE(lies_in("/a", "/a/b"));
+}
+
+TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {
+    make_file(folder / "source/a/one", "12345");
+    make_file(folder / "source/.hidden", "123");
+    make_file(folder / "elsewhere/two", "12");
+    fs::create_directories(folder / "source/empty");
+    fs::create_directory_symlink(folder / "elsewhere", folder / "source/link");
+    fs::create_directory_symlink(folder / "source", folder / "elsewhere/back");
+    fs::create_symlink("nowhere", folder / "source/broken");
+    EXPECT_EQ(folder_size(folder / "source"), 10u);
+    EXPECT_EQ(folder_size(folder / "missing"), 0u);
+
+    copy_folder_recursive(folder / "source", folder / "copy");
+    EXPECT_EQ(names_in(folder / "copy"),
+              (std::vector<std::string>{".hidden", "a", "a/one", "empty", "link", "link/two"}));
+    EXPECT_EQ(read_file(folder / "copy/a/one"), "12345");
+
+    // A link to the folder that the copy grows in.
+    fs::create_directory_symlink(folder.path(), folder / "source/a/all");
+    copy_folder_recursive(folder / "source", folder / "copy2");
+    EXPECT_EQ(read_file(folder / "copy2/a/all/elsewhere/two"), "12");
+}
+
+TEST_F(FoldersTest, CopyAFileOnlyToAFreeName) {
+    make_file(folder / "a", std::string(3'000'000, 'a'));
+    make_file(folder / "taken", "mine");
+    copy_file_to_free_name(folder / "a", folder / "b");
+    EXPECT_EQ(read_file(folder / "b").size(), 3'000'000u);
+    EXPECT_EQ(error_of([&] { copy_file_to_free_name(folder / "a", folder / "taken"); }),
+              "File exists (os error 17)");
+    EXPECT_EQ(read_file(folder / "taken"), "mine");
+    EXPECT_NE(error_of([&] { copy_file_to_free_name(folder / "missing", folder / "c"); }), "");
+    EXPECT_EQ(names_in(folder), (std::vector<std::string>{"a", "b", "taken"}));
+}
+
+TEST_F(FoldersTest, AppearWholeOrNotAtAll) {
+    make_file(folder / "in/Welt");
+    {
+        FolderInMaking dropped(folder / "in");
+        make_file(dropped.path() / "file");
+    }
+    EXPECT_EQ(names_in(folder / "in"), std::vector<std::string>{"Welt"});
+    for (const char* name : {"Welt (2)", "Welt (3)"}) {
+        FolderInMaking made(folder / "in");
+        make_file(made.path() / "file");
+        EXPECT_EQ(made.appear_as("Welt"), name);
+    }
+    EXPECT_EQ(names_in(folder / "in"),
+              (std::vector<std::string>{"Welt", "Welt (2)", "Welt (2)/file", "Welt (3)", "Welt (3)/file"}));
+}

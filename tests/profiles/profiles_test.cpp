@@ -1,0 +1,267 @@
+#include "core/tasks/tasks.h"
+#include "profiles/profile_fixture.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ProfilesTest : public ProfileTest {
+protected:
+    fs::path file = data / "profiles.json";
+
+    void store(std::string_view text) { write_file_atomic(file, text); }
+    static std::string profile_json(const std::string& id, const std::string& more = "") {
+        return R"({"id":")" + id +
+               R"(","name":"N","version":"1.21","loader":"fabric","minRamMb":512,"maxRamMb":4096,)"
+               R"("jvmArgs":"","createdAt":"1","icon":"tnt")" +
+               more + "}";
+    }
+    std::vector<std::string> ids() {
+        std::vector<std::string> ids;
+        for (const Profile& profile : profiles.load_profile_store().profiles) ids.push_back(profile.id);
+        return ids;
+    }
+};
+
+} // namespace
+
+TEST_F(ProfilesTest, StartsWithAProfileThatFollowsTheSettings) {
+    LauncherSettings chosen = settings.default_launcher_settings();
+    chosen.gameMemoryMb = 6000;
+    settings.write_settings_file(chosen);
+
+    const ProfileStore fresh = profiles.load_profile_store();
+    ASSERT_EQ(fresh.profiles.size(), 1u);
+    const Profile& standard = fresh.profiles[0];
+    EXPECT_EQ(standard.name, "Standard");
+    EXPECT_EQ(standard.version, "");
+    EXPECT_EQ(standard.minRamMb, 512u);
+    EXPECT_EQ(standard.maxRamMb, 6000u);
+    EXPECT_EQ(standard.id.size(), 36u);
+    EXPECT_EQ(fresh.selected_profile_id, standard.id);
+    EXPECT_EQ(profiles.load_profile_store(), fresh);
+    EXPECT_TRUE(read_file(file).starts_with("{\n  \"schema_version\": 2,\n  \"profiles\": [\n    {\n"));
+}
+
+TEST_F(ProfilesTest, TakesWhatAnOlderFileHadChangedAsTheUsersChoice) {
+    struct Case {
+        const char* more;
+        bool Profile::*mark;
+        bool expected;
+    };
+    const Case cases[] = {
+        {R"(,"gameDir":null)", &Profile::useCustomWindowSettings, false},
+        {R"(,"gameWindowWidth":1000)", &Profile::useCustomWindowSettings, true},
+        {R"(,"gameFullscreen":true)", &Profile::useCustomWindowSettings, true},
+        {R"(,"gameEnvironmentVariables":" \n")", &Profile::useCustomEnvironmentVariables, false},
+        {R"(,"gameEnvironmentVariables":"A=1")", &Profile::useCustomEnvironmentVariables, true},
+        {R"(,"gamePostExitHook":"beep")", &Profile::useCustomHooks, true},
+        {R"(,"useCustomMemorySettings":true)", &Profile::useCustomMemorySettings, true},
+        {"", &Profile::useCustomMemorySettings, false},
+    };
+    for (const Case& one : cases) {
+        store(R"({"profiles":[)" + profile_json("a", one.more) + "]}");
+        const ProfileStore migrated = profiles.load_profile_store();
+        EXPECT_EQ(migrated.profiles[0].*one.mark, one.expected) << one.more;
+        EXPECT_EQ(migrated.schema_version, 2u);
+        EXPECT_EQ(json::read_record_text<ProfileStore>(read_file(file)), migrated);
+    }
+    const std::string later = R"({"schema_version":7,"profiles":[)" +
+                              profile_json("a", R"(,"gameFullscreen":true)") +
+                              R"(],"selected_profile_id":"gone"})";
+    store(later);
+    EXPECT_FALSE(profiles.load_profile_store().profiles[0].useCustomWindowSettings);
+    EXPECT_EQ(read_file(file), later);
+}
+
+TEST_F(ProfilesTest, SetsADamagedStoreAside) {
+    const std::string damaged =
+        R"({"schema_version":2,"profiles":[)" + profile_json("a") + R"(,{"id":"b"}]})";
+    store(damaged);
+    const ProfileStore fresh = profiles.load_profile_store();
+    EXPECT_EQ(fresh.profiles.at(0).name, "Standard");
+    EXPECT_EQ(profiles.load_profile_store(), fresh);
+
+    std::vector<std::string> kept;
+    for (const auto& entry : fs::directory_iterator(data)) {
+        if (entry.path() != file && entry.is_regular_file()) kept.push_back(read_file(entry.path()));
+    }
+    EXPECT_EQ(kept, std::vector{damaged});
+    EXPECT_NE(read_file(data / "logs/launcher.log").find("profiles.damaged-"), std::string::npos);
+}
+
+TEST_F(ProfilesTest, LeavesAStoreAloneThatCannotBeOpened) {
+    fs::create_directories(file / "inside");
+    EXPECT_EQ(call("get_profiles"), "Is a directory (os error 21)");
+    EXPECT_TRUE(fs::exists(file / "inside"));
+}
+
+TEST_F(ProfilesTest, SelectsTheFirstProfileWhenNoneIs) {
+    store(R"({"schema_version":2,"profiles":[)" + profile_json("a") + "," + profile_json("b") + "]}");
+    EXPECT_EQ(profiles.selected_profile().id, "a");
+    EXPECT_EQ(call("select_profile", json::parse(R"({"profileId":"b"})")), "null");
+    EXPECT_EQ(profiles.selected_profile().id, "b");
+    EXPECT_EQ(call("select_profile", json::parse(R"({"profileId":"B"})")), "Profil 'B' nicht gefunden");
+    EXPECT_TRUE(call("get_profiles").ends_with(R"("accountUuid":null}],"b"])"));
+
+    store(R"({"schema_version":2,"profiles":[)" + profile_json("a") + R"(],"selected_profile_id":"gone"})");
+    EXPECT_EQ(profiles.load_profile_store().selected_profile_id, "gone");
+    EXPECT_EQ(error_of([&] { profiles.selected_profile(); }), "Das ausgewählte Profil wurde nicht gefunden");
+    store(R"({"schema_version":2,"profiles":[]})");
+    EXPECT_EQ(error_of([&] { profiles.selected_profile(); }), "Bitte zuerst ein Profil erstellen");
+}
+
+TEST_F(ProfilesTest, CreatesAndReplacesWholeProfiles) {
+    const std::string selected = *profiles.load_profile_store().selected_profile_id;
+    const std::string created = call(
+        "create_profile", json::parse(R"({"name":"","version":"1.21","loader":"quilt","javaVersion":21})"));
+    Profile profile = json::read_record_text<Profile>(created);
+    EXPECT_EQ(profile.javaVersion, 21u);
+    EXPECT_EQ(profile.icon, ProfileIcon());
+    EXPECT_EQ(prepared, std::vector<std::string>{""}); // and its failure is no failure of the command
+    call("create_profile", json::parse(R"({"name":"V","version":"1.21","loader":"vanilla"})"));
+    EXPECT_EQ(prepared.size(), 1u);
+    EXPECT_EQ(profiles.load_profile_store().selected_profile_id, selected);
+
+    profile.accountUuid = "uuid";
+    const json::Value update = json::Object{{"profile", json::to_json_value(profile)}};
+    EXPECT_EQ(call("update_profile", update), "Dieses Microsoft-Konto ist nicht angemeldet.");
+    signed_in = "uuid";
+    EXPECT_EQ(call("update_profile", update), json::write_compact_json(profile));
+    EXPECT_EQ(ids().at(1), profile.id);
+    profiles.clear_profile_account_links("uuid");
+    EXPECT_EQ(profiles.find_profile_with_game_dir(profile.id).profile.accountUuid, std::nullopt);
+
+    profile.id = "other";
+    EXPECT_EQ(call("update_profile", json::Object{{"profile", json::to_json_value(profile)}}),
+              "Profil 'other' nicht gefunden");
+    EXPECT_EQ(
+        call("update_profile", json::parse(R"({"profile":{"id":"a","name":"","version":"","loader":"forge",)"
+                                           R"("minRamMb":1,"maxRamMb":1,"jvmArgs":"","createdAt":""}})")),
+        "invalid args `profile` for command `update_profile`: missing field `icon`");
+}
+
+TEST_F(ProfilesTest, AppliesSettingsWhereAProfileDoesNotOverrideThem) {
+    Profile own = profiles.add_new_profile("own", "", ModLoader::vanilla);
+    own.useCustomWindowSettings = own.useCustomHooks = true;
+    own.gameWindowWidth = 1;
+    profiles.replace_profile(own);
+    LauncherSettings changed = settings.default_launcher_settings();
+    changed.gameMemoryMb = 100;
+    changed.gameWindowWidth = 200;
+    changed.gameJavaArgs = "-Xmn1g";
+    changed.gamePreLaunchHook = "hook";
+    profiles.apply_settings_to_profiles(changed);
+
+    const ProfileStore store = profiles.load_profile_store();
+    EXPECT_EQ(store.profiles[0].gameWindowWidth, 200u);
+    EXPECT_EQ(store.profiles[0].gamePreLaunchHook, "hook");
+    const Profile& kept = *store.find(own.id);
+    EXPECT_EQ(kept.gameWindowWidth, 1u);
+    EXPECT_EQ(kept.gamePreLaunchHook, "");
+    EXPECT_EQ(kept.jvmArgs, "-Xmn1g");
+    EXPECT_EQ(kept.maxRamMb, 100u);
+    EXPECT_EQ(kept.minRamMb, 512u);
+}
+
+TEST_F(ProfilesTest, RemembersWhenAndHowLongItWasPlayed) {
+    const std::string id = profiles.selected_profile().id;
+    clock.set(std::chrono::system_clock::time_point(std::chrono::seconds(1'800'000'000)));
+    profiles.touch_profile_last_played(id);
+    profiles.add_profile_playtime(id, 5);
+    profiles.add_profile_playtime(id, UINT64_MAX);
+    profiles.add_profile_playtime("gone", 5);
+    EXPECT_EQ(profiles.selected_profile().lastPlayed, "1800000000");
+    EXPECT_EQ(profiles.selected_profile().totalPlaytimeSecs, UINT64_MAX);
+}
+
+TEST_F(ProfilesTest, DeletesAProfileAndItsFilesWhenAsked) {
+    const Profile standard = profiles.selected_profile();
+    const Profile second = profiles.add_new_profile("second", "", ModLoader::vanilla);
+    make_file(game_dir(standard) / "options.txt");
+    make_file(game_dir(second) / "options.txt");
+
+    profiles.remove_profile(standard.id, false);
+    EXPECT_TRUE(fs::exists(game_dir(standard) / "options.txt"));
+    EXPECT_EQ(profiles.selected_profile().id, second.id);
+    EXPECT_EQ(forgotten, std::vector{standard.id});
+    EXPECT_EQ(error_of([&] { profiles.remove_profile(standard.id, true); }),
+              "Profil '" + standard.id + "' nicht gefunden");
+
+    EXPECT_EQ(call("delete_profile", json::Object{{"profileId", second.id}, {"deleteFiles", true}}), "null");
+    EXPECT_FALSE(fs::exists(game_dir(second)));
+    const Profile last = profiles.selected_profile(); // there is always one
+    EXPECT_EQ(last.name, "Standard");
+    profiles.remove_profile(last.id, true); // whose folder was never made
+}
+
+TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
+    auto add = [&](const fs::path& game_dir) {
+        Profile profile = profiles.new_profile_record("p", "", ModLoader::vanilla);
+        profile.gameDir = game_dir;
+        profiles.append_profile(profile);
+        make_file(game_dir / "options.txt");
+        return profile;
+    };
+    LauncherSettings chosen = settings.default_launcher_settings();
+    chosen.gameDir = folder / "shared/game";
+    settings.write_settings_file(chosen);
+    fs::create_directories(folder / "games");
+    fs::create_directory_symlink(folder / "games", folder / "link");
+
+    add(folder / "games/a/inner");
+    const fs::path refused[] = {folder / "games/a", folder / "link/a/inner/",
+                                folder / "shared",  data,
+                                folder / "data/..", folder.path()};
+    for (const fs::path& path : refused) {
+        const Profile profile = add(path);
+        EXPECT_NE(error_of([&] { profiles.remove_profile(profile.id, true); }), "") << path;
+        EXPECT_NE(profiles.load_profile_store().find(profile.id), nullptr);
+        EXPECT_TRUE(fs::exists(path / "options.txt"));
+        profiles.remove_profile(profile.id, false);
+    }
+    const Profile alone = add(folder / "games/ab");
+    running = alone.id;
+    EXPECT_EQ(error_of([&] { profiles.remove_profile(alone.id, true); }),
+              "Das Spiel läuft noch. Bitte zuerst beenden.");
+    running = "";
+    profiles.remove_profile(alone.id, true);
+    EXPECT_FALSE(fs::exists(folder / "games/ab"));
+}
+
+TEST_F(ProfilesTest, KeepsEveryChangeOfManyWriters) {
+    Profile updated[5];
+    for (Profile& profile : updated) profile = profiles.add_new_profile("old", "", ModLoader::vanilla);
+    Tasks tasks;
+    for (int i = 0; i < 25; ++i) {
+        tasks.start([&, i](std::stop_token) {
+            if (i < 5) {
+                updated[i].name = "new";
+                profiles.replace_profile(updated[i]);
+            } else {
+                profiles.add_new_profile("created", "", ModLoader::vanilla);
+            }
+        });
+    }
+    tasks.stop();
+    int created = 0, changed = 0;
+    for (const Profile& profile : profiles.load_profile_store().profiles) {
+        created += profile.name == "created";
+        changed += profile.name == "new";
+    }
+    EXPECT_EQ(created, 20);
+    EXPECT_EQ(changed, 5);
+}
+
+TEST_F(ProfilesTest, RefusesLinkedPathsBelowTheUsersFolders) {
+    fs::create_directories(folder / "real/home/games/inner");
+    fs::create_directory_symlink(folder / "real", folder / "mounted");
+    fs::create_directory_symlink(folder / "real/home/games", folder / "mounted/home/link");
+    environment.variables["HOME"] = folder / "mounted/home";
+    const Profiles below_link(UserFolders::of(environment), settings, clock, log, {});
+    EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/games/inner"); }), "");
+    EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/link/inner/new"); }),
+              "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted/home/link").string());
+    EXPECT_EQ(error_of([&] { profiles.ensure_path_not_linked(folder / "mounted/home/games"); }),
+              "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted").string());
+}

@@ -1,0 +1,163 @@
+#include "profiles/worlds.h"
+
+#include "core/archive/archive.h"
+#include "profiles/profile_fixture.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class WorldsTest : public ProfileTest {
+protected:
+    const std::string id = profiles.selected_profile().id;
+    const fs::path saves = game_dir(profiles.selected_profile()) / "saves";
+    const fs::path zip = folder / "world.zip";
+
+    void make_world(const std::string& name, int played_at = 1000) {
+        make_file(saves / name / "level.dat", "level");
+        make_file(saves / name / "region/r.0.0.mca", "region");
+        fs::last_write_time(saves / name / "level.dat",
+                            fs::file_time_type(std::chrono::file_clock::from_sys(
+                                std::chrono::sys_seconds(std::chrono::seconds(played_at)))));
+    }
+    std::string names() {
+        std::string names;
+        for (const WorldEntry& world : list_worlds(profiles, id, false)) names += world.name + "|";
+        return names;
+    }
+    /// What an archive with these entries is imported as; a name that ends with "/" is a folder's.
+    std::string import(std::initializer_list<const char*> entries, std::optional<std::string> name = {}) {
+        ZipWriter writer(zip);
+        for (std::string entry : entries) {
+            if (entry.ends_with("/"))
+                writer.add_folder(entry.substr(0, entry.size() - 1));
+            else
+                writer.add_bytes(entry, "content");
+        }
+        writer.finish();
+        return import_world_zip(profiles, id, zip, name);
+    }
+    std::vector<std::string> files(const fs::path& below) {
+        std::vector<std::string> files;
+        for (const auto& entry : fs::recursive_directory_iterator(below)) {
+            if (entry.is_regular_file()) files.push_back(entry.path().lexically_relative(below));
+        }
+        std::sort(files.begin(), files.end());
+        return files;
+    }
+};
+
+using Files = std::vector<std::string>;
+
+} // namespace
+
+TEST_F(WorldsTest, AreListedByTheirLastPlay) {
+    EXPECT_EQ(names(), "");
+    make_world("old", -5);
+    make_world("new", 2000);
+    make_file(saves / "no world/file");
+    fs::create_directories(saves / "folder/level.dat");
+    make_file(saves / "level.dat");
+    const std::vector<WorldEntry> worlds = list_worlds(profiles, id, true);
+    ASSERT_EQ(worlds.size(), 2u);
+    EXPECT_EQ(worlds[0].name, "new");
+    EXPECT_EQ(worlds[0].path, (saves / "new").string());
+    EXPECT_EQ(worlds[0].sizeBytes, 11u);
+    EXPECT_EQ(worlds[0].modifiedAt, 2000u);
+    EXPECT_EQ(worlds[1].modifiedAt, 0u);
+}
+
+TEST_F(WorldsTest, AreRenamedAndDeleted) {
+    make_world("Alt");
+    make_file(saves / "taken");
+    const std::pair<const char*, const char*> refused[] = {
+        {"taken", "Es existiert bereits eine Welt namens 'taken'."},
+        {"  ", "Ungültiger Dateiname."},
+        {"", "Der Weltname darf nicht leer sein."},
+        {"\u00a0", "Der Weltname darf nicht leer sein."},
+        {"\u00a0.\u00a0", "Ungültiger Dateiname."},
+        {"a/b", "Ungültiger Dateiname."},
+    };
+    for (auto [name, text] : refused) {
+        EXPECT_EQ(error_of([&] { rename_world_folder(profiles, id, "Alt", name); }), text) << name;
+    }
+    rename_world_folder(profiles, id, "Alt", "Alt");
+    rename_world_folder(profiles, id, "Alt", "  Neu ");
+    EXPECT_EQ(names(), "Neu|");
+
+    // Each of these would reach "saves" itself or leave it.
+    for (const char* name : {"", ".", " ", "..", "x/.."}) {
+        EXPECT_NE(error_of([&] { delete_world_folder(profiles, id, name); }), "") << name;
+        EXPECT_NE(error_of([&] { rename_world_folder(profiles, id, name, "x"); }), "") << name;
+    }
+    EXPECT_EQ(error_of([&] { delete_world_folder(profiles, id, "x"); }), "Welt 'x' nicht gefunden.");
+    EXPECT_EQ(names(), "Neu|");
+    delete_world_folder(profiles, id, "Neu");
+    EXPECT_EQ(files(saves), Files{"taken"});
+}
+
+TEST_F(WorldsTest, AreCopiedBetweenProfiles) {
+    make_world("Alt");
+    make_file(saves / "Alt/.hidden");
+    const Profile other = profiles.add_new_profile("other", "", ModLoader::vanilla);
+    auto copy = [&](const std::string& target, std::optional<std::string> name = {}) {
+        return copy_world_between_profiles(profiles, id, "Alt", target, name);
+    };
+    EXPECT_EQ(copy(id), "Alt (2)");
+    EXPECT_EQ(copy(id, ""), "Alt (3)");
+    EXPECT_EQ(copy(other.id, "Neu"), "Neu");
+    EXPECT_EQ(files(game_dir(other) / "saves"),
+              (Files{"Neu/.hidden", "Neu/level.dat", "Neu/region/r.0.0.mca"}));
+    EXPECT_EQ(error_of([&] { copy("p1"); }), "Profil 'p1' nicht gefunden");
+}
+
+TEST_F(WorldsTest, TravelAsArchives) {
+    make_world("Insel");
+    make_file(saves / "Insel/.hidden");
+    EXPECT_EQ(error_of([&] { export_world_zip(profiles, id, "x", zip); }), "Welt 'x' nicht gefunden.");
+    EXPECT_FALSE(fs::exists(zip));
+    EXPECT_NE(error_of([&] { export_world_zip(profiles, id, "Insel", saves / "Insel/x.zip"); }), "");
+    export_world_zip(profiles, id, "Insel", zip);
+    EXPECT_EQ(import_world_zip(profiles, id, zip, {}), "Insel (2)");
+    EXPECT_EQ(import_world_zip(profiles, id, zip, " Neu "), "Neu");
+    EXPECT_EQ(files(saves / "Neu"), (Files{"level.dat", "region/r.0.0.mca"}));
+    EXPECT_EQ(read_file(saves / "Neu/region/r.0.0.mca"), "region");
+}
+
+TEST_F(WorldsTest, AreFoundInArchivesOfAllShapes) {
+    struct Case {
+        std::initializer_list<const char*> entries;
+        const char* name;
+        Files files;
+    };
+    const Case cases[] = {
+        {{"level.dat"}, "Welt", {"level.dat"}},
+        {{"level.dat", "region/r"}, "Welt", {"level.dat", "region/r"}},
+        {{"Insel/", "Insel/level.dat", "Insel/../x", "Insel/a..b"}, "Insel", {"level.dat"}},
+        {{"I\\level.dat", "I\\region\\r"}, "I", {"level.dat", "region/r"}},
+        {{"A/level.dat", "B/x", "/abs", "C:/x"}, "Welt", {"A/level.dat", "B/x"}},
+        {{"Pack/I/level.dat", "Pack/I/r"}, "Pack", {"I/level.dat", "I/r"}},
+        {{"D/level.dat", "D/x", "D/X"}, "D", {"X", "level.dat", "x"}},
+    };
+    for (const Case& one : cases) {
+        EXPECT_EQ(import(one.entries), one.name);
+        EXPECT_EQ(files(saves), [&] {
+            Files expected;
+            for (const std::string& file : one.files) expected.push_back(one.name + ("/" + file));
+            return expected;
+        }());
+        fs::remove_all(saves);
+    }
+}
+
+TEST_F(WorldsTest, LeaveNothingBehindWhenTheirImportFails) {
+    EXPECT_EQ(error_of([&] { import({"a.txt"}); }), "Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
+    EXPECT_EQ(error_of([&] { import({"level.dat"}, "a/b"); }), "Ungültiger Dateiname.");
+    EXPECT_FALSE(fs::exists(saves));
+    EXPECT_NE(error_of([&] { import({"level.dat", "file", "file/inside"}); }), "");
+    EXPECT_TRUE(fs::is_empty(saves));
+    make_file(zip, "no archive");
+    EXPECT_NE(error_of([&] { import_world_zip(profiles, id, zip, {}); }), "");
+}

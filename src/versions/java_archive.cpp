@@ -3,6 +3,7 @@
 #include "core/archive/archive.h"
 #include "core/error.h"
 #include "core/files/files.h"
+#include "profiles/folders.h"
 
 #include <algorithm>
 #include <vector>
@@ -31,7 +32,7 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
         fs::path path, target;
     };
     std::vector<Link> links;
-    fs::create_directories(folder);
+    create_folders(folder);
     const fs::path root = fs::canonical(folder);
 
     ArchiveReader reader(archive);
@@ -39,11 +40,11 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
         const std::optional<fs::path> path = path_inside(root, entry->name);
         if (!path) throw Error("Ungültiger Pfad im Java-Archiv: " + entry->name);
         if (entry->kind == ArchiveEntry::Kind::folder) {
-            fs::create_directories(*path);
+            create_folders(*path);
         } else if (entry->kind == ArchiveEntry::Kind::link) {
             links.push_back({*path, entry->link_target});
         } else if (entry->kind == ArchiveEntry::Kind::file) {
-            fs::create_directories(path->parent_path());
+            create_folders(path->parent_path());
             reader.extract_to(*path, largest_file, stop);
             if (entry->executable) {
                 using fs::perms;
@@ -55,7 +56,7 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
     // They come last, so that nothing is written through them.
     for (const Link& link : links) {
         const fs::path parent = link.path.parent_path();
-        fs::create_directories(parent);
+        create_folders(parent);
         if (fs::canonical(parent) != parent || !stays_inside(root, parent, link.target)) continue;
         fs::create_symlink(link.target, link.path);
     }

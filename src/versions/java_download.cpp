@@ -1,5 +1,6 @@
 #include "core/services.h"
 #include "platform/system_values.h"
+#include "profiles/folders.h"
 #include "versions/game_folders.h"
 #include "versions/java_archive.h"
 #include "versions/java_runtimes.h"
@@ -97,8 +98,8 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
 class WorkFolder {
 public:
     explicit WorkFolder(fs::path path) : path_(std::move(path)) {
-        fs::remove_all(path_);
-        fs::create_directories(path_);
+        remove_folder(path_);
+        create_folders(path_);
     }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
@@ -144,6 +145,8 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
         });
     } catch (const http::TimedOut&) {
         throw Error("Java-Download: Zeitüberschreitung beim Empfangen von Daten");
+    } catch (const http::WrongFile&) {
+        throw Error("Java-Download: Die Prüfsumme ist falsch");
     }
     tell(100);
 
@@ -152,8 +155,8 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     if (!find_java_in_dir(unpacked)) throw Error("Java-Binary nach Extraktion nicht gefunden");
 
     const fs::path runtime = folder_ / name;
-    fs::create_directories(folder_);
-    fs::remove_all(runtime);
+    create_folders(folder_);
+    remove_folder(runtime);
     fs::rename(unpacked, runtime);
     const std::string program = find_java_in_dir(runtime).value_or(runtime);
     return {true, program, java_major_version(program, stop).value_or(major), "bundled"};

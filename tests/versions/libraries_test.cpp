@@ -46,7 +46,7 @@ TEST(Libraries, FollowTheRulesForThisSystem) {
         {R"([{"action":"allow"},{"action":"disallow","os":{"name":"osx"}}])", true},
     };
     for (auto [rules, kept] : cases)
-        EXPECT_EQ(needed(record(library("a:b:1", std::string(R"(,"rules":)") + rules))) != "", kept) << rules;
+        EXPECT_EQ(needed(record(library("org:b:1", std::string(R"(,"rules":)") + rules))) != "", kept) << rules;
 }
 
 TEST(Libraries, CountOnceWhereTheLoaderBringsItsOwn) {

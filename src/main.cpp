@@ -8,6 +8,8 @@
 int main(int count, char** arguments) {
     // A page that has gone is noticed where it is written to.
     std::signal(SIGPIPE, SIG_IGN);
+    // Ended programs must tell their exit codes, whatever we were started with.
+    std::signal(SIGCHLD, SIG_DFL);
     const std::vector<std::string> words(arguments + 1, arguments + count);
     const bool single_call = (words.size() == 2 || words.size() == 3) && words[0] == "call";
     if (!words.empty() && !single_call && words != std::vector<std::string>{"--autostart"}) {

@@ -1,5 +1,7 @@
 #include "app/page.h"
 
+#include "core/files/descriptor.h"
+
 #include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
@@ -194,5 +196,5 @@ void run_single_call(const Commands& commands, Events& events, std::string_view 
     LineQueue event_lines(errors);
     auto subscription = events.listen("", [&](const Event& event) { event_lines.add(event_line(event)); });
     std::string result = commands.run(command, given);
-    LineQueue(output).add(result + "\n");
+    write_all(output, result + "\n");
 }

@@ -3,6 +3,7 @@
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
+#include "versions/version_commands.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -29,13 +30,17 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
       settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
       autostart_(folders_, std::move(program)), desktop_(environment_),
-      profiles_(folders_, settings_, clock_, log_, {}) {
+      profiles_(folders_, settings_, clock_, log_, {}), game_downloads_(web_),
+      versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
+      java_(folders_.launcher_data_dir(), environment_, web_, events_),
+      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
         profiles_.apply_settings_to_profiles(saved);
     });
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
+    add_version_commands(commands_, versions_, java_, profiles_, preparation_, {});
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

@@ -13,6 +13,7 @@
 #include "platform/user_folders.h"
 #include "profiles/profiles.h"
 #include "settings/settings.h"
+#include "versions/game_preparation.h"
 
 #include <filesystem>
 
@@ -54,6 +55,10 @@ private:
     Autostart autostart_;
     Desktop desktop_;
     Profiles profiles_;
+    GameDownloads game_downloads_;
+    VersionList versions_;
+    JavaRuntimes java_;
+    GamePreparation preparation_;
 
     Commands commands_;
     Tasks tasks_;

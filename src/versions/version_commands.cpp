@@ -17,7 +17,7 @@ void add_version_commands(Commands& commands, VersionList& versions, JavaRuntime
                      const ProfileStore store = profiles.load_profile_store();
                      const Profile* profile = store.find(profile_id);
                      if (profile == nullptr) throw Error("Profil nicht gefunden");
-                     const std::shared_ptr<void> launch = begin_launch(profile_id);
+                     const std::shared_ptr<void> launch = begin_launch ? begin_launch(profile_id) : nullptr;
                      GamePreparation::Options repair;
                      repair.check = Check::digest;
                      repair.prepares_only = true;

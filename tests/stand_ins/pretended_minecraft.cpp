@@ -43,7 +43,8 @@ std::string PretendedMinecraft::add_asset(const std::string& name, std::string c
 }
 
 void PretendedMinecraft::publish() {
-    json::Object index = serve(manifest_host, "/assets/12.json", json::write_compact_json(json::Object{{"objects", assets_}}));
+    json::Object index =
+        serve(manifest_host, "/assets/12.json", json::write_compact_json(json::Object{{"objects", assets_}}));
     index["id"] = "12";
     record["assetIndex"] = std::move(index);
     json::Object entry = serve(manifest_host, "/" + version + ".json", json::write_compact_json(record));

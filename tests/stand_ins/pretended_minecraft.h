@@ -1,5 +1,5 @@
-// The services that hand out the game, with one small version of it. A test changes the version's record as it
-// needs and then publishes it.
+// The services that hand out the game, with one small version of it. A test changes the version's record as
+// it needs and then publishes it.
 //
 //     PretendedMinecraft minecraft(internet);
 //     minecraft.add_library("org.example:sound:1.0", "a jar");

@@ -124,7 +124,8 @@ TEST_F(GamePreparationTest, GoesOnWhereAFailureStoppedIt) {
     std::filesystem::remove(shared / "assets/objects" / asset.substr(1));
     int failed = 0;
     internet.answer("resources.download.minecraft.net", asset, [&](const PretendedRequest&) {
-        return ++failed < 5 ? PretendedAnswer{.status = 500, .body = "a sound"} : PretendedAnswer{.body = "a sound"};
+        return ++failed < 5 ? PretendedAnswer{.status = 500, .body = "a sound"}
+                            : PretendedAnswer{.body = "a sound"};
     });
     EXPECT_EQ(failure(), "HTTP 500 Internal Server Error");
     EXPECT_EQ(failed, 4);
@@ -134,17 +135,29 @@ TEST_F(GamePreparationTest, GoesOnWhereAFailureStoppedIt) {
     EXPECT_EQ(requests(), "resources.download.minecraft.net" + asset + " ");
 }
 
-TEST_F(GamePreparationTest, SoonGivesUpWithoutANetwork) {
-    for (int i = 0; i < 500; ++i) minecraft.add_asset("more " + std::to_string(i), "asset " + std::to_string(i));
+TEST_F(GamePreparationTest, SoonGivesUpWithoutANetworkAndGoesOnWithIt) {
+    constexpr int count = 500;
+    for (int i = 0; i < count; ++i)
+        minecraft.add_asset("more " + std::to_string(i), "asset " + std::to_string(i));
+    const std::string last = minecraft.add_asset("more 250 and the last", "the last one");
     minecraft.publish();
-    std::atomic<int> served = 0;
-    internet.answer("resources.download.minecraft.net", "/*", [&](const PretendedRequest&) {
-        if (++served == 100) internet.unplug();
-        return PretendedAnswer{.body = "?"};
-    });
+    internet.answer("resources.download.minecraft.net", "/" + last.substr(0, 2) + "/" + last,
+                    [&](const PretendedRequest&) {
+                        internet.unplug();
+                        return PretendedAnswer{.body = "the last one"};
+                    });
     const auto start = std::chrono::steady_clock::now();
     EXPECT_NE(failure(), "");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+
+    internet.unplug(false);
+    internet.answer("resources.download.minecraft.net", "/" + last.substr(0, 2) + "/" + last,
+                    PretendedAnswer{.body = "the last one"});
+    internet.forget_requests();
+    EXPECT_EQ(failure(), "");
+    const std::size_t fetched = internet.requests("resources.download.minecraft.net").size();
+    EXPECT_GT(fetched, 0u);
+    EXPECT_LT(fetched, static_cast<std::size_t>(count));
 }
 
 TEST_F(GamePreparationTest, MakesOldVersionsPlayable) {
@@ -161,8 +174,9 @@ TEST_F(GamePreparationTest, MakesOldVersionsPlayable) {
     gl["downloads"]["classifiers"]["natives-linux"] = natives;
     minecraft.record["minecraftArguments"] = "--username ${auth_player_name}  --userType ${user_type}";
     minecraft.record["javaVersion"]["majorVersion"] = 8u;
-    json::Object logging = minecraft.serve(minecraft.file_host, "/log.xml",
-                                           "<Console><XMLLayout /></Console><PatternLayout pattern=\"%msg\" />");
+    json::Object logging =
+        minecraft.serve(minecraft.file_host, "/log.xml",
+                        "<Console><XMLLayout /></Console><PatternLayout pattern=\"%msg\" />");
     logging["id"] = "client-1.12.xml";
     minecraft.record["logging"]["client"]["file"] = logging;
     minecraft.record["logging"]["client"]["argument"] = "-Dlog4j.configurationFile=${path}";
@@ -175,7 +189,8 @@ TEST_F(GamePreparationTest, MakesOldVersionsPlayable) {
     EXPECT_EQ(join(game.game_arguments, "|"), "--username|${auth_player_name}|--userType|${user_type}");
     const std::filesystem::path file = shared / "assets/log_configs/plain-client-1.12.xml";
     EXPECT_EQ(join(game.jvm_arguments, "|"), "-Dlog4j.configurationFile=" + file.string());
-    EXPECT_EQ(read_file(file), "<Console><PatternLayout pattern=\"%msg\" /></Console><PatternLayout pattern=\"%msg\" />");
+    EXPECT_EQ(read_file(file),
+              "<Console><PatternLayout pattern=\"%msg\" /></Console><PatternLayout pattern=\"%msg\" />");
     requests();
     prepare();
     EXPECT_EQ(requests(), "");
@@ -220,9 +235,11 @@ TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     profile.version = minecraft.version;
     const std::string archive =
         pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\necho 'openjdk version \"98\"' >&2\n", true}});
-    internet.answer("api.adoptium.net", "/v3/assets/latest/98/hotspot",
-                    PretendedAnswer{.body = R"([{"binary":{"package":{"link":"https://x/jdk","name":"j.tar.gz","checksum":")" +
-                                            sha256_hex(archive) + R"("}}}])"});
+    internet.answer(
+        "api.adoptium.net", "/v3/assets/latest/98/hotspot",
+        PretendedAnswer{
+            .body = R"([{"binary":{"package":{"link":"https://x/jdk","name":"j.tar.gz","checksum":")" +
+                    sha256_hex(archive) + R"("}}}])"});
     internet.answer("x", "/jdk", PretendedAnswer{.body = archive, .delay_milliseconds = 200});
     EXPECT_EQ(prepare().java.version, 98u);
     std::string stages;
@@ -235,10 +252,11 @@ TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     std::filesystem::remove_all(data / "java/jre-98");
     internet.answer("x", "/jdk", PretendedAnswer{.status = 500});
     EXPECT_EQ(failure(), "Java 98 konnte nicht heruntergeladen werden: HTTP 500 Internal Server Error");
-    EXPECT_TRUE(read_file(data / "profiles/p/.minecraft/logs/latest.log")
-                    .ends_with("[Torvane][launcher] Java 98 nicht gefunden, Download wird gestartet.\n"
-                               "[Torvane][launcher] Java 98 konnte nicht heruntergeladen werden: HTTP 500 Internal "
-                               "Server Error\n"));
+    EXPECT_TRUE(
+        read_file(data / "profiles/p/.minecraft/logs/latest.log")
+            .ends_with("[Torvane][launcher] Java 98 nicht gefunden, Download wird gestartet.\n"
+                       "[Torvane][launcher] Java 98 konnte nicht heruntergeladen werden: HTTP 500 Internal "
+                       "Server Error\n"));
 }
 
 TEST_F(GamePreparationTest, TwoLaunchesShareTheirDownloads) {

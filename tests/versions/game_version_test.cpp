@@ -77,6 +77,7 @@ TEST(GameVersion, ChoosesJava) {
     };
     for (const Case& c : cases) {
         const JavaRange range = java_range(profile(c.version, c.wished), c.record);
-        EXPECT_EQ(range, c.range) << c.version << " gives " << range.lowest << " to " << range.highest.value_or(0);
+        EXPECT_EQ(range, c.range) << c.version << " gives " << range.lowest << " to "
+                                  << range.highest.value_or(0);
     }
 }

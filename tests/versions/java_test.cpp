@@ -18,8 +18,9 @@ protected:
     std::string list() {
         std::string all;
         for (const JavaRuntimeInfo& runtime : java.list_java_installations()) {
-            all += runtime.source == "bundled" ? std::filesystem::path(runtime.path).lexically_relative(own).string()
-                                               : runtime.source;
+            all += runtime.source == "bundled"
+                       ? std::filesystem::path(runtime.path).lexically_relative(own).string()
+                       : runtime.source;
             all += ":" + std::to_string(runtime.version.value_or(0)) + " ";
         }
         return all;
@@ -28,9 +29,12 @@ protected:
 
 TEST_F(JavaTest, ReadsVersions) {
     const std::pair<const char*, std::optional<std::uint32_t>> cases[] = {
-        {R"(openjdk version "17.0.2" 2022-01-18)", 17}, {R"(java version "1.8.0_301")", 8},
-        {R"(openjdk version "21" 2023-09-19)", 21},     {R"(openjdk version "21-ea" 2023)", {}},
-        {R"(openjdk version "17)", {}},                 {"", {}}};
+        {R"(openjdk version "17.0.2" 2022-01-18)", 17},
+        {R"(java version "1.8.0_301")", 8},
+        {R"(openjdk version "21" 2023-09-19)", 21},
+        {R"(openjdk version "21-ea" 2023)", {}},
+        {R"(openjdk version "17)", {}},
+        {"", {}}};
     for (const auto& [line, major] : cases) EXPECT_EQ(parse_java_version(line), major) << line;
 }
 
@@ -47,9 +51,12 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
     EXPECT_EQ(find(JavaRange{97, 98}), own / "jre-97/jdk-97.0.1+9-jre/bin/java");
     EXPECT_EQ(find(JavaRange{94, 94}), own / "jre-94/bin/java"); // by its folder's name
     for (std::uint32_t major : {93, 95, 96}) {
-        EXPECT_EQ(error_of([&] { find(JavaRange{major, major}); }),
-                  "Java " + std::to_string(major) +
-                      " nicht gefunden. Bitte lade eine kompatible Java-Version in den Einstellungen herunter.");
+        EXPECT_EQ(
+            error_of([&] {
+                find(JavaRange{major, major});
+            }),
+            "Java " + std::to_string(major) +
+                " nicht gefunden. Bitte lade eine kompatible Java-Version in den Einstellungen herunter.");
     }
     EXPECT_EQ(list(), "java93/bin/java:93 jre-94/bin/java:94 jre-96/bin/java:95 "
                       "jre-97/jdk-97.0.1+9-jre/bin/java:97 jre-98/bin/java:98 java_home:99 ");
@@ -70,11 +77,13 @@ TEST_F(JavaTest, AsksARealJava) {
 class JavaDownloadTest : public JavaTest {
 protected:
     JavaDownloadTest() {
-        internet.answer("api.adoptium.net", "/v3/assets/latest/21/hotspot", [this](const PretendedRequest& request) {
-            EXPECT_EQ(request.parameter("os") + request.parameter("architecture") + request.parameter("vendor"),
-                      "linuxx64eclipse");
-            return PretendedAnswer{.body = request.parameter("image_type") == "jre" ? runtimes : kits};
-        });
+        internet.answer(
+            "api.adoptium.net", "/v3/assets/latest/21/hotspot", [this](const PretendedRequest& request) {
+                EXPECT_EQ(request.parameter("os") + request.parameter("architecture") +
+                              request.parameter("vendor"),
+                          "linuxx64eclipse");
+                return PretendedAnswer{.body = request.parameter("image_type") == "jre" ? runtimes : kits};
+            });
     }
     /// An answer that offers this archive.
     std::string package(const std::string& archive, const std::string& name = "jdk.tar.gz",
@@ -82,7 +91,8 @@ protected:
         if (checksum.empty()) checksum = sha256_hex(archive);
         internet.answer("files.example.net", "/jdk", PretendedAnswer{.body = archive});
         return R"([{"binary":{"package":{"link":"https://files.example.net/jdk","name":")" + name +
-               R"(","checksum":")" + checksum + R"("}},"version":{}},{"binary":{"package":{"link":"x","name":"x","checksum":"x"}}}])";
+               R"(","checksum":")" + checksum +
+               R"("}},"version":{}},{"binary":{"package":{"link":"x","name":"x","checksum":"x"}}}])";
     }
     std::string archive(const std::string& program = "bin/java") {
         return pack_tar_gz({{"jdk-21/" + program, "#!/bin/sh\necho 'openjdk version \"21.0.2\"' >&2\n", true},
@@ -98,9 +108,9 @@ protected:
 TEST_F(JavaDownloadTest, InstallsADevelopmentKitWhereThereIsNoRuntime) {
     kits = package(archive());
     const JavaRuntimeInfo installed = java.download_java_runtime(21);
-    EXPECT_EQ(json::write_compact_json(installed),
-              R"({"found":true,"path":")" + (own / "jre-21/jdk-21/bin/java").string() +
-                  R"(","version":21,"source":"bundled"})");
+    EXPECT_EQ(json::write_compact_json(installed), R"({"found":true,"path":")" +
+                                                       (own / "jre-21/jdk-21/bin/java").string() +
+                                                       R"(","version":21,"source":"bundled"})");
     EXPECT_EQ(heard.front(), "java-download-progress 0");
     EXPECT_EQ(heard.back(), "java-download-progress 100");
     EXPECT_EQ(read_file(own / "jre-21/jdk-21/legal/sql/LICENSE"), "license");
@@ -119,8 +129,11 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
     const std::string damaged = archive().substr(0, 200);
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"[]", "[]", "Keine jdk-Assets für Java 21 verfügbar"},
-        {"[]", "{}", "Java-jdk-Manifest konnte nicht gelesen werden: invalid type: map, expected a sequence at line 1 column 1"},
-        {package(archive(), "jdk.tar.gz", std::string(64, '0')), "", "Java-Download: Die Prüfsumme ist falsch"},
+        {"[]", "{}",
+         "Java-jdk-Manifest konnte nicht gelesen werden: invalid type: map, expected a sequence at line 1 "
+         "column 1"},
+        {package(archive(), "jdk.tar.gz", std::string(64, '0')), "",
+         "Java-Download: Die Prüfsumme ist falsch"},
         {package(archive(), "../jdk.tar.gz"), "", "Ungültiger Pfad in den Spieldaten: ../jdk.tar.gz"},
         {package(archive("deep/down/bin/java")), "", "Java-Binary nach Extraktion nicht gefunden"},
     };

@@ -9,7 +9,8 @@
 namespace {
 
 VersionDetail record(const std::string& libraries) {
-    return json::read_record_text<VersionDetail>(R"({"id":"x","mainClass":"M","libraries":[)" + libraries + "]}");
+    return json::read_record_text<VersionDetail>(R"({"id":"x","mainClass":"M","libraries":[)" + libraries +
+                                                 "]}");
 }
 
 std::string artifact(const std::string& path, const std::string& url = "https://l/x") {
@@ -18,7 +19,8 @@ std::string artifact(const std::string& path, const std::string& url = "https://
 
 /// A library whose jar is called like its version.
 std::string library(const std::string& name, const std::string& more = "") {
-    return R"({"name":")" + name + R"(","downloads":{"artifact":)" + artifact(name + ".jar") + "}" + more + "}";
+    return R"({"name":")" + name + R"(","downloads":{"artifact":)" + artifact(name + ".jar") + "}" + more +
+           "}";
 }
 
 /// What is needed, one word for each file.
@@ -46,14 +48,15 @@ TEST(Libraries, FollowTheRulesForThisSystem) {
         {R"([{"action":"allow"},{"action":"disallow","os":{"name":"osx"}}])", true},
     };
     for (auto [rules, kept] : cases)
-        EXPECT_EQ(needed(record(library("org:b:1", std::string(R"(,"rules":)") + rules))) != "", kept) << rules;
+        EXPECT_EQ(needed(record(library("org:b:1", std::string(R"(,"rules":)") + rules))) != "", kept)
+            << rules;
 }
 
 TEST(Libraries, CountOnceWhereTheLoaderBringsItsOwn) {
-    const VersionDetail game =
-        record(library("org:asm:9.3") + "," + library("org:gl:3:natives-linux") + "," + library("org:gl:3") + "," +
-               R"({"name":"org:old:1","natives":{"linux":"n-${arch}"},"downloads":{"classifiers":{"n-64":)" +
-               artifact("old-n.jar") + R"(},"artifact":)" + artifact("old.jar") + "}}");
+    const VersionDetail game = record(
+        library("org:asm:9.3") + "," + library("org:gl:3:natives-linux") + "," + library("org:gl:3") + "," +
+        R"({"name":"org:old:1","natives":{"linux":"n-${arch}"},"downloads":{"classifiers":{"n-64":)" +
+        artifact("old-n.jar") + R"(},"artifact":)" + artifact("old.jar") + "}}");
     const VersionDetail loader = record(library("org:asm:9.6") + "," + library("org:gl:4") + "," +
                                         library("org:old:2") + R"(,{"name":"org:asm:9.9"})");
     EXPECT_EQ(needed(loader, &game),
@@ -70,15 +73,18 @@ TEST(Libraries, LieInRepositoriesUnderTheirNames) {
         EXPECT_EQ(maven_path(name, repository).path, path);
         EXPECT_EQ(maven_path(name, repository).url, url);
     }
-    EXPECT_EQ(needed(record(R"({"name":"org.example:lib:1.2","url":"https://r"},{"name":"a:b:1"},{"name":"a:b","url":"https://r"},{"name":"c:d:1","downloads":{}})")),
-              "lib-1.2.jar ");
+    EXPECT_EQ(
+        needed(record(
+            R"({"name":"org.example:lib:1.2","url":"https://r"},{"name":"a:b:1"},{"name":"a:b","url":"https://r"},{"name":"c:d:1","downloads":{}})")),
+        "lib-1.2.jar ");
 }
 
 TEST(Libraries, StayInTheirFolder) {
     for (const char* path : {"../x.jar", "/etc/x.jar", "a/../../x.jar", "a\\..\\..\\x.jar"}) {
         std::string text = artifact(path);
         for (std::size_t at = 0; (at = text.find('\\', at)) != text.npos; at += 2) text.insert(at, "\\");
-        EXPECT_THROW(needed(record(R"({"name":"a:b:1","downloads":{"artifact":)" + text + "}}")), Error) << path;
+        EXPECT_THROW(needed(record(R"({"name":"a:b:1","downloads":{"artifact":)" + text + "}}")), Error)
+            << path;
     }
 }
 

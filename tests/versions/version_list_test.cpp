@@ -16,7 +16,8 @@ std::string entry(const std::string& id) {
 class VersionListTest : public VersionsTest {
 protected:
     void answer(std::string body, int status = 200) {
-        internet.answer("piston-meta.mojang.com", manifest_path, PretendedAnswer{.status = status, .body = body});
+        internet.answer("piston-meta.mojang.com", manifest_path,
+                        PretendedAnswer{.status = status, .body = body});
     }
     std::string get_versions() {
         std::string ids;
@@ -58,10 +59,12 @@ TEST_F(VersionListTest, TheLastListStandsInForOneThatCannotBeRead) {
 }
 
 TEST_F(VersionListTest, CallersAtTheSameTimeShareOneRequest) {
-    internet.answer("piston-meta.mojang.com", manifest_path,
-                    PretendedAnswer{.body = R"({"versions":[)" + entry("1.21") + "]}", .delay_milliseconds = 100});
+    internet.answer(
+        "piston-meta.mojang.com", manifest_path,
+        PretendedAnswer{.body = R"({"versions":[)" + entry("1.21") + "]}", .delay_milliseconds = 100});
     std::vector<std::future<std::string>> callers;
-    for (int i = 0; i < 5; ++i) callers.push_back(std::async(std::launch::async, [&] { return get_versions(); }));
+    for (int i = 0; i < 5; ++i)
+        callers.push_back(std::async(std::launch::async, [&] { return get_versions(); }));
     for (auto& caller : callers) EXPECT_EQ(caller.get(), "1.21 ");
     EXPECT_EQ(internet.requests().size(), 1u);
 }

@@ -37,7 +37,8 @@ TEST(VersionRecord, ReadsWhatServicesAndInstallersWrite) {
 TEST(VersionRecord, ReadsAssets) {
     auto object = [](const char* text) { return read_asset_object(json::parse(text)); };
     EXPECT_EQ(object(R"({"hash":"ab","size":7})")->size, 7u);
-    for (const char* text : {R"({"hash":"ab"})", R"({"hash":"ab","size":-3})", R"({"hash":"ab","size":2.5})"}) {
+    for (const char* text :
+         {R"({"hash":"ab"})", R"({"hash":"ab","size":-3})", R"({"hash":"ab","size":2.5})"}) {
         ASSERT_TRUE(object(text)) << text;
         EXPECT_EQ(object(text)->hash, "ab");
         EXPECT_FALSE(object(text)->size) << text;

@@ -46,7 +46,8 @@ protected:
     /// The addresses that were asked for since the last call.
     std::string requests() {
         std::string asked;
-        for (const PretendedRequest& request : internet.requests()) asked += request.host + request.path + " ";
+        for (const PretendedRequest& request : internet.requests())
+            asked += request.host + request.path + " ";
         internet.forget_requests();
         return asked;
     }

@@ -16,7 +16,8 @@ struct FreeUrl {
 using Url = std::unique_ptr<CURLU, FreeUrl>;
 
 void set(const Url& url, const std::string& text) {
-    CURLUcode result = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
+    CURLUcode result =
+        curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
     if (result != CURLUE_OK) throw Failure(std::string("invalid address: ") + curl_url_strerror(result));
 }
 
@@ -31,7 +32,8 @@ Address taken_apart(const Url& url) {
     Address address;
     address.text = part(url, CURLUPART_URL);
     address.host = to_lower_ascii(part(url, CURLUPART_HOST));
-    address.origin = part(url, CURLUPART_SCHEME) + "://" + address.host + ":" + part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
+    address.origin = part(url, CURLUPART_SCHEME) + "://" + address.host + ":" +
+                     part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
     address.path = part(url, CURLUPART_PATH);
     return address;
 }

@@ -6,8 +6,8 @@
 namespace http {
 
 struct Address {
-    std::string text; // whole, in its usual form: what may not stand in an address is escaped
-    std::string host; // in lower case, without a port; empty when there is none
+    std::string text;   // whole, in its usual form: what may not stand in an address is escaped
+    std::string host;   // in lower case, without a port; empty when there is none
     std::string origin; // scheme, host and port
     std::string path;
 

@@ -12,8 +12,9 @@ constexpr std::size_t piece_size = 64 << 10;
 class Check {
 public:
     explicit Check(const Expected& expected) : expected_(expected) {
-        for (auto [kind, hex] : {std::pair(DigestKind::sha1, &expected.sha1), std::pair(DigestKind::sha256, &expected.sha256),
-                                 std::pair(DigestKind::sha512, &expected.sha512)}) {
+        for (auto [kind, hex] :
+             {std::pair(DigestKind::sha1, &expected.sha1), std::pair(DigestKind::sha256, &expected.sha256),
+              std::pair(DigestKind::sha512, &expected.sha512)}) {
             if (!hex->empty()) digests_.emplace_back(Digest(kind), hex);
         }
     }
@@ -50,7 +51,8 @@ void Web::download(const Client& client, const Request& request, const std::file
                    const std::function<void(std::uint64_t received, std::uint64_t total)>& received) {
     Response response = send(client, request, std::move(stop), Admission::awaited, Body::stored);
     if (!response.ok()) throw ErrorStatus("HTTP " + response.status_text());
-    std::uint64_t total = parse_number(response.header("Content-Length").value_or("")).value_or(expected.size.value_or(0));
+    std::uint64_t total =
+        parse_number(response.header("Content-Length").value_or("")).value_or(expected.size.value_or(0));
 
     Check check(expected);
     TemporaryFile file(target);

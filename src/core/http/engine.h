@@ -1,4 +1,5 @@
-// Drives all transfers on one thread, so that everybody shares its connections. Callers wait on their own threads.
+// Drives all transfers on one thread, so that everybody shares its connections. Callers wait on their own
+// threads.
 #pragma once
 
 #include "core/http/exchange.h"

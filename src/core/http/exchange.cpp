@@ -11,7 +11,8 @@ Exchange::~Exchange() {
     curl_slist_free_all(headers_);
 }
 
-void Exchange::prepare(const Message& message, std::shared_ptr<Transfer> transfer, const NetworkSettings& settings) {
+void Exchange::prepare(const Message& message, std::shared_ptr<Transfer> transfer,
+                       const NetworkSettings& settings) {
     transfer_ = std::move(transfer);
     head_.clear();
     sent_ = false;
@@ -39,8 +40,9 @@ void Exchange::prepare(const Message& message, std::shared_ptr<Transfer> transfe
 
     bool safe = message.method == "GET" || message.method == "HEAD";
     if (!safe) {
-        // libcurl silently sends a request again when a connection that it used before turns out dead, or when
-        // the server refuses it unread. What may buy or spend something gets a new connection and one attempt.
+        // libcurl silently sends a request again when a connection that it used before turns out dead, or
+        // when the server refuses it unread. What may buy or spend something gets a new connection and one
+        // attempt.
         set(CURLOPT_FRESH_CONNECT, 1L);
         set(CURLOPT_PREREQFUNCTION, &before_sending);
         set(CURLOPT_PREREQDATA, this);

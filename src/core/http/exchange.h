@@ -8,11 +8,12 @@ namespace http {
 
 /// One request as it goes over the wire.
 struct Message {
-    std::string method;
-    std::string url;
-    Headers headers;
-    std::optional<std::string_view> body;
-    std::optional<std::chrono::milliseconds> time_limit; // from the start to the end of the answer's body
+    std::string method = "GET";
+    std::string url = {};
+    Headers headers = {};
+    std::optional<std::string_view> body = {};
+    std::optional<std::chrono::milliseconds> time_limit =
+        {};                   // from the start to the end of the answer's body
     bool plain_bytes = false; // the body arrives as the server keeps it, not compressed for the way
 };
 

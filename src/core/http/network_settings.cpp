@@ -47,8 +47,10 @@ void NetworkSettings::load_trusted_certificates() const {
     X509_STORE_set_flags(trusted_.get(), X509_V_FLAG_PARTIAL_CHAIN);
     const curl_version_info_data* built_with = curl_version_info(CURLVERSION_NOW);
     // The folder is looked into for just the certificate that is needed; the bundle has to be read whole.
-    if (built_with->capath != nullptr) X509_STORE_load_path(trusted_.get(), built_with->capath);
-    else if (built_with->cainfo != nullptr) X509_STORE_load_file(trusted_.get(), built_with->cainfo);
+    if (built_with->capath != nullptr)
+        X509_STORE_load_path(trusted_.get(), built_with->capath);
+    else if (built_with->cainfo != nullptr)
+        X509_STORE_load_file(trusted_.get(), built_with->cainfo);
     if (!further_certificates_.empty()) X509_STORE_load_file(trusted_.get(), further_certificates_.c_str());
 }
 

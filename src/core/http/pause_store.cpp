@@ -34,7 +34,8 @@ std::optional<std::uint64_t> parse_http_date(std::string_view text) {
 
     auto month = std::find(std::begin(months), std::end(months), parts[2]);
     std::optional day = parse_number(parts[1]), year = parse_number(parts[3]);
-    std::optional hour = parse_number(time[0]), minute = parse_number(time[1]), second = parse_number(time[2]);
+    std::optional hour = parse_number(time[0]), minute = parse_number(time[1]),
+                  second = parse_number(time[2]);
     if (month == std::end(months) || !day || !year || !hour || !minute || !second) return {};
     if (*day > 31 || *year < 1970 || *year > 9999 || *hour > 23 || *minute > 59 || *second > 59) return {};
 
@@ -65,7 +66,8 @@ void prune_expired_pauses(Pauses& paused_until, std::uint64_t now) {
     std::erase_if(paused_until, [&](const auto& pause) { return pause.second <= now; });
 }
 
-std::optional<std::uint64_t> remaining_pause(const Pauses& paused_until, const std::string& key, std::uint64_t now) {
+std::optional<std::uint64_t> remaining_pause(const Pauses& paused_until, const std::string& key,
+                                             std::uint64_t now) {
     auto found = paused_until.find(key);
     if (found == paused_until.end() || found->second <= now) return {};
     return found->second - now;

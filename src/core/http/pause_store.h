@@ -18,7 +18,8 @@ bool is_auth_service_host(std::string_view host);
 
 void prune_expired_pauses(Pauses& paused_until, std::uint64_t now);
 /// The seconds left, if any.
-std::optional<std::uint64_t> remaining_pause(const Pauses& paused_until, const std::string& key, std::uint64_t now);
+std::optional<std::uint64_t> remaining_pause(const Pauses& paused_until, const std::string& key,
+                                             std::uint64_t now);
 /// Never shortens a pause.
 void extend_pause(Pauses& paused_until, const std::string& key, std::uint64_t until);
 /// The longest pause of a whole sign-in host.

@@ -84,14 +84,16 @@ RequestGuard::RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesyst
 RequestKeys RequestKeys::of(const http::Request& request, const http::Address& address) {
     RequestKeys keys;
     keys.host = address.host.empty() ? "unknown" : address.host;
-    keys.credential = "credential:" + keys.host + ":" +
-                      sha256_hex(first_header(request, "Authorization") + first_header(request, "X-Minecraft-Token"));
+    keys.credential =
+        "credential:" + keys.host + ":" +
+        sha256_hex(first_header(request, "Authorization") + first_header(request, "X-Minecraft-Token"));
 
     bool asks_for_token = address.path.find("/oauth/token") != std::string::npos ||
                           address.path.ends_with("/oauth2/v2.0/token");
     Digest digest(DigestKind::sha256);
-    for (std::string_view part : {std::string_view(request.method), std::string_view(address.text),
-                                  std::string_view(keys.credential), std::string_view(request.body ? *request.body : "")}) {
+    for (std::string_view part :
+         {std::string_view(request.method), std::string_view(address.text), std::string_view(keys.credential),
+          std::string_view(request.body ? *request.body : "")}) {
         digest.add(part);
     }
     keys.request = (asks_for_token ? "oauth:" : "request:") + digest.hex();
@@ -123,16 +125,17 @@ void RequestGuard::release_request_permit(const RequestKeys& keys) {
     released_.notify_all();
 }
 
-void RequestGuard::record_outcome(const RequestKeys& keys, int status, std::optional<std::string> retry_after) {
+void RequestGuard::record_outcome(const RequestKeys& keys, int status,
+                                  std::optional<std::string> retry_after) {
     if (retry_after && std::any_of(retry_after->begin(), retry_after->end(),
                                    [](char c) { return (c < ' ' || c > '~') && c != '\t'; })) {
         retry_after.reset();
     }
     if (status == 429) {
         std::uint64_t pause = retry_after_seconds(retry_after, clock_.unix_seconds());
-        log_.write_diagnostic_log("request-limit",
-                                  "HTTP 429 host=" + keys.host + ", pause=" + std::to_string(pause) + "s, Retry-After=" +
-                                      retry_after.value_or("absent (local 60s fallback)"));
+        log_.write_diagnostic_log(
+            "request-limit", "HTTP 429 host=" + keys.host + ", pause=" + std::to_string(pause) +
+                                 "s, Retry-After=" + retry_after.value_or("absent (local 60s fallback)"));
     }
     {
         std::lock_guard lock(mutex_);
@@ -142,7 +145,8 @@ void RequestGuard::record_outcome(const RequestKeys& keys, int status, std::opti
 }
 
 void RequestGuard::save_pauses() {
-    // The disk is slow: only other writers wait for it. Each writes the pauses as they are when its turn comes.
+    // The disk is slow: only other writers wait for it. Each writes the pauses as they are when its turn
+    // comes.
     std::lock_guard file_lock(file_mutex_);
     std::string text;
     {

@@ -1,5 +1,5 @@
-// Keeps the launcher a polite guest: limits the requests to each host, refuses one that is under way already, and
-// pauses a host after failures. It sends nothing itself.
+// Keeps the launcher a polite guest: limits the requests to each host, refuses one that is under way already,
+// and pauses a host after failures. It sends nothing itself.
 #pragma once
 
 #include "core/http/address.h"

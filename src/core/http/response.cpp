@@ -113,7 +113,8 @@ std::string Response::text(std::size_t limit) {
     std::string text;
     char piece[16384];
     while (std::size_t count = read(piece, sizeof piece)) {
-        if (text.size() + count > limit) throw Failure("the answer is longer than " + std::to_string(limit) + " bytes");
+        if (text.size() + count > limit)
+            throw Failure("the answer is longer than " + std::to_string(limit) + " bytes");
         text.append(piece, count);
     }
     return text;

@@ -38,8 +38,8 @@ void Transfer::wait(std::unique_lock<std::mutex>& lock, std::size_t least) {
         awaited_ = nothing;
         if (has(least)) return;
         if (std::chrono::steady_clock::now() - last_news_ >= patience.idle_limit) {
-            throw TimedOut("no data for " +
-                           std::to_string(patience.idle_limit / std::chrono::seconds(1)) + " seconds");
+            throw TimedOut("no data for " + std::to_string(patience.idle_limit / std::chrono::seconds(1)) +
+                           " seconds");
         }
     }
 }

@@ -11,8 +11,8 @@ namespace http {
 
 /// How a caller waits for an answer.
 struct Patience {
-    /// It is woken when so much of the body has come, at the end, or after each pause if there is anything new.
-    /// So a small file needs one wake-up, and a slow line still shows its progress.
+    /// It is woken when so much of the body has come, at the end, or after each pause if there is anything
+    /// new. So a small file needs one wake-up, and a slow line still shows its progress.
     std::size_t gathered = 0;
     std::chrono::milliseconds pause = std::chrono::hours(1);
     /// It gives up when nothing has come for so long.
@@ -48,7 +48,9 @@ struct Transfer {
 private:
     static constexpr std::size_t nothing = std::numeric_limits<std::size_t>::max();
 
-    bool has(std::size_t bytes) const { return end_ != End::open || (status != 0 && received_.size() >= bytes); }
+    bool has(std::size_t bytes) const {
+        return end_ != End::open || (status != 0 && received_.size() >= bytes);
+    }
     void wait(std::unique_lock<std::mutex>& lock, std::size_t least);
     void throw_failure() const;
 

@@ -17,9 +17,8 @@ constexpr int most_redirects = 3;
 constexpr std::chrono::seconds sign_in_time_limit(30), general_time_limit(300);
 
 /// A file is handed on in large pieces. It has no time limit but must not stand still.
-constexpr Patience patience_for_files{.gathered = 64 << 10,
-                                      .pause = std::chrono::milliseconds(250),
-                                      .idle_limit = std::chrono::seconds(30)};
+constexpr Patience patience_for_files{
+    .gathered = 64 << 10, .pause = std::chrono::milliseconds(250), .idle_limit = std::chrono::seconds(30)};
 
 bool names_one_of(const std::string& name, std::initializer_list<std::string_view> names) {
     return std::any_of(names.begin(), names.end(),
@@ -27,7 +26,8 @@ bool names_one_of(const std::string& name, std::initializer_list<std::string_vie
 }
 
 bool holds_secret(const std::string& name) {
-    return names_one_of(name, {"Authorization", "Cookie", "Proxy-Authorization", "X-Minecraft-Token", "x-api-key"});
+    return names_one_of(name,
+                        {"Authorization", "Cookie", "Proxy-Authorization", "X-Minecraft-Token", "x-api-key"});
 }
 
 bool describes_body(const std::string& name) {
@@ -41,15 +41,17 @@ Message message_for(const Client& client, const Request& request, const Address&
     message.headers = request.headers;
     if (request.body) message.body = *request.body;
     auto add_unless_given = [&](const std::string& name, const std::string& value) {
-        bool given = std::any_of(message.headers.begin(), message.headers.end(),
-                                 [&](const auto& header) { return equal_ignoring_ascii_case(header.first, name); });
+        bool given = std::any_of(message.headers.begin(), message.headers.end(), [&](const auto& header) {
+            return equal_ignoring_ascii_case(header.first, name);
+        });
         if (!given) message.headers.emplace_back(name, value);
     };
     for (const auto& [name, value] : client.headers) add_unless_given(name, value);
     if (!client.user_agent.empty()) add_unless_given("User-Agent", client.user_agent);
     for (const auto& [name, value] : message.headers) {
         constexpr std::string_view ends_header("\r\n\0", 3);
-        if ((name + value).find_first_of(ends_header) != std::string::npos) throw Failure("invalid header: " + name);
+        if ((name + value).find_first_of(ends_header) != std::string::npos)
+            throw Failure("invalid header: " + name);
     }
     return message;
 }
@@ -73,8 +75,8 @@ void redirect(Message& message, const Address& from, const Address& to, int stat
     std::erase_if(message.headers, [](const auto& header) { return describes_body(header.first); });
 }
 
-/// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along every
-/// secret that it doesn't know, and use the first address's proxy and connections.
+/// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along
+/// every secret that it doesn't know, and use the first address's proxy and connections.
 Response send_and_follow(Engine& engine, Message message, Address address, const std::stop_token& stop,
                          const Patience& patience) {
     std::optional<steady_clock::time_point> end;
@@ -87,13 +89,15 @@ Response send_and_follow(Engine& engine, Message message, Address address, const
         Address next = address.redirected_to(*location);
         redirect(message, address, next, response.status());
         address = std::move(next);
-        if (end) message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
+        if (end)
+            message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
     }
 }
 
 } // namespace
 
-Web::Web(const Environment& environment, const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file)
+Web::Web(const Environment& environment, const Clock& clock, DiagnosticLog& log,
+         std::filesystem::path pause_file)
     : guard_(std::make_unique<RequestGuard>(clock, log, std::move(pause_file))),
       engine_(std::make_unique<Engine>(environment)) {}
 
@@ -104,7 +108,8 @@ Response Web::send_guarded_request(const Client& client, const Request& request,
     return send(client, request, std::move(stop), admission, Body::shown);
 }
 
-Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission, Body body) {
+Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
+                   Body body) {
     Address address = Address::parse(request.url);
     Message message = message_for(client, request, address);
     RequestKeys keys = RequestKeys::of(request, address);
@@ -113,15 +118,16 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
         message.plain_bytes = true;
     } else {
         std::optional limit = request.time_limit ? request.time_limit : client.time_limit;
-        message.time_limit = limit.value_or(is_auth_service_host(keys.host) ? sign_in_time_limit : general_time_limit);
+        message.time_limit =
+            limit.value_or(is_auth_service_host(keys.host) ? sign_in_time_limit : general_time_limit);
     }
 
     RequestGuard::Permit permit = guard_->admit(keys, admission, is_file ? Load::file : Load::request, stop);
     try {
         Patience patience = is_file ? patience_for_files : Patience();
-        Response response = client.follows_redirects
-                                ? send_and_follow(*engine_, std::move(message), std::move(address), stop, patience)
-                                : engine_->send(message, stop, patience);
+        Response response = client.follows_redirects ? send_and_follow(*engine_, std::move(message),
+                                                                       std::move(address), stop, patience)
+                                                     : engine_->send(message, stop, patience);
         guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
     } catch (const Failure&) {

@@ -32,19 +32,19 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 
 /// How a room makes its requests. Redirects are followed at most three times; nothing is sent a second time.
 struct Client {
-    std::optional<std::chrono::milliseconds>
-        time_limit; // from the start to the end of the body; the guard's when none
-    std::string user_agent;
+    /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
+    std::optional<std::chrono::milliseconds> time_limit = {};
+    std::string user_agent = {};
     bool follows_redirects = true;
-    Headers headers; // sent with every request
+    Headers headers = {}; // sent with every request
 };
 
 struct Request {
     std::string method = "GET";
-    std::string url;
-    Headers headers;
-    std::optional<std::string> body;
-    std::optional<std::chrono::milliseconds> time_limit; // holds over the client's
+    std::string url = {};
+    Headers headers = {};
+    std::optional<std::string> body = {};
+    std::optional<std::chrono::milliseconds> time_limit = {}; // holds over the client's
 
     /// A request with a JSON body.
     template <class T>
@@ -127,10 +127,10 @@ private:
 
 /// What a downloaded file must be. Digests are hexadecimal; empty ones aren't checked.
 struct Expected {
-    std::optional<std::uint64_t> size;
-    std::string sha1;
-    std::string sha256;
-    std::string sha512;
+    std::optional<std::uint64_t> size = {};
+    std::string sha1 = {};
+    std::string sha256 = {};
+    std::string sha512 = {};
 };
 
 class Web {
@@ -157,7 +157,8 @@ public:
 
 private:
     enum class Body { shown, stored }; // read by the caller, or stored as a file
-    Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission, Body body);
+    Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
+                  Body body);
 
     std::unique_ptr<RequestGuard> guard_;
     std::unique_ptr<Engine> engine_;

@@ -1,0 +1,278 @@
+#include "core/files/files.h"
+#include "core/http/engine.h"
+#include "core/tasks/tasks.h"
+#include "stand_ins/pretended_internet.h"
+#include "stand_ins/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class WebTest : public testing::Test {
+protected:
+    http::Response send(const http::Request& request, const http::Client& client = {}) {
+        return web.send_guarded_request(client, request);
+    }
+    http::Response get(const std::string& url) { return send({.url = url}); }
+
+    /// The text of the failure; empty when the request succeeds.
+    std::string failure_of(const http::Request& request, const http::Client& client = {}) {
+        try {
+            send(request, client).text();
+            return "";
+        } catch (const Error& error) {
+            return error.what();
+        }
+    }
+
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    Clock clock;
+    DiagnosticLog log{folder, clock};
+    std::filesystem::path pause_file = folder / "network-backoff.json";
+    http::Web web{internet.environment(), clock, log, pause_file};
+};
+
+TEST_F(WebTest, SendsWhatItIsGivenAndReadsTheAnswer) {
+    internet.answer("api.example.net", "/things",
+                    PretendedAnswer{.status = 404, .headers = {{"X-Kind", " none "}}, .body = "[1]"});
+    http::Request request =
+        http::Request::json("PATCH", "https://api.example.net/things?name=a b", std::vector{1, 2});
+    request.headers.emplace_back("X-Empty", "");
+    http::Response response = send(
+        request, {.user_agent = "launcher/1", .headers = {{"x-api-key", "key"}, {"content-type", "no"}}});
+
+    EXPECT_EQ(response.status_text(), "404 Not Found");
+    EXPECT_EQ(response.header("x-kind"), "none");
+    EXPECT_EQ(response.header("x-other"), std::nullopt);
+    EXPECT_EQ(response.url(), "https://api.example.net/things?name=a+b");
+    EXPECT_EQ(response.json<std::vector<int>>(), std::vector{1});
+
+    const PretendedRequest came = internet.requests().at(0);
+    EXPECT_EQ(came.method, "PATCH");
+    EXPECT_EQ(came.parameter("name"), "a b");
+    EXPECT_EQ(came.body, "[1,2]");
+    EXPECT_EQ(came.header("content-type"), "application/json");
+    EXPECT_EQ(came.header("user-agent"), "launcher/1");
+    EXPECT_EQ(came.header("x-api-key"), "key");
+    EXPECT_EQ(came.headers.count("x-empty"), 1u);
+    EXPECT_EQ(came.headers.count("expect"), 0u);
+}
+
+TEST_F(WebTest, SendsEveryMethodAsItIs) {
+    internet.answer("api.example.net", "/", PretendedAnswer{.body = "x"});
+    for (const char* method : {"GET", "HEAD", "POST", "PUT", "DELETE", "PATCH"}) {
+        internet.forget_requests();
+        EXPECT_EQ(send({.method = method, .url = "https://api.example.net"}).text(),
+                  std::string_view(method) == "HEAD" ? "" : "x");
+        const PretendedRequest came = internet.requests().at(0);
+        EXPECT_EQ(came.method, method);
+        EXPECT_EQ(came.headers.count("content-type"), 0u) << method;
+        EXPECT_EQ(came.headers.count("content-length"), std::string_view(method).starts_with("P")) << method;
+    }
+}
+
+TEST_F(WebTest, FollowsThreeRedirectsAndNoFourth) {
+    internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
+        const int left = std::stoi(request.path.substr(1));
+        if (left == 0) return PretendedAnswer{.body = "there"};
+        return PretendedAnswer{.status = 302, .headers = {{"Location", std::to_string(left - 1)}}};
+    });
+    http::Response response = get("https://a.example.net/3");
+    EXPECT_EQ(response.url(), "https://a.example.net/0");
+    EXPECT_EQ(response.text(), "there");
+    EXPECT_EQ(failure_of({.url = "https://a.example.net/4"}), "too many redirects");
+    EXPECT_EQ(send({.url = "https://a.example.net/4"}, {.follows_redirects = false}).status(), 302);
+}
+
+TEST_F(WebTest, KeepsSecretsFromOtherHosts) {
+    internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
+        const std::string where = request.path == "/near" ? "/here" : "https://b.example.net/there";
+        return PretendedAnswer{.status = request.method == "POST" ? 307 : 302,
+                               .headers = {{"Location", where}}};
+    });
+    internet.answer("a.example.net", "/here", PretendedAnswer{});
+    internet.answer("b.example.net", "/there", PretendedAnswer{});
+    const http::Headers secrets = {{"Authorization", "1"}, {"Cookie", "2"}, {"x-minecraft-token", "3"}};
+    auto last_headers = [&](const std::string& method, const std::string& path) {
+        send({.method = method, .url = "https://a.example.net" + path, .headers = secrets, .body = "body"},
+             {.headers = {{"X-API-Key", "4"}, {"Accept", "all"}}});
+        return internet.requests().back();
+    };
+
+    PretendedRequest came = last_headers("POST", "/near");
+    EXPECT_EQ(came.header("authorization") + came.header("cookie") + came.header("x-minecraft-token") +
+                  came.header("x-api-key"),
+              "1234");
+    EXPECT_EQ(came.method + came.body, "POSTbody");
+    came = last_headers("POST", "/far");
+    EXPECT_EQ(came.header("authorization") + came.header("cookie") + came.header("x-minecraft-token") +
+                  came.header("x-api-key"),
+              "");
+    EXPECT_EQ(came.header("accept"), "all");
+    EXPECT_EQ(came.method + came.body, "POSTbody");
+    EXPECT_EQ(last_headers("PUT", "/far").method, "GET");
+    EXPECT_EQ(internet.requests().back().body, "");
+}
+
+TEST_F(WebTest, SpeaksOnlyHttp) {
+    write_file_atomic(folder / "secret", "secret");
+    const std::string file = "file://" + (folder / "secret").string();
+    internet.answer("a.example.net", "/", PretendedAnswer{.status = 302, .headers = {{"Location", file}}});
+    EXPECT_NE(failure_of({.url = file}), "");
+    EXPECT_NE(failure_of({.url = "https://a.example.net/"}), "");
+    EXPECT_NE(failure_of({.url = "no address"}), "");
+    EXPECT_EQ(failure_of({.url = "https://a.example.net/", .headers = {{"X", "a\r\nY: b"}}}),
+              "invalid header: X");
+}
+
+TEST_F(WebTest, PausesASignInHostAlsoAfterARestart) {
+    clock.set(std::chrono::system_clock::from_time_t(1767225600));
+    internet.answer("login.live.com", "/*",
+                    PretendedAnswer{.status = 429, .headers = {{"Retry-After", "120"}}});
+    EXPECT_EQ(web.longest_auth_host_pause(), std::nullopt);
+    EXPECT_EQ(get("https://login.live.com/token").status(), 429);
+    EXPECT_EQ(web.longest_auth_host_pause(), 120u);
+    EXPECT_NE(read_file(folder / "logs/launcher.log")
+                  .find("[request-limit] HTTP 429 host=login.live.com, pause=120s, Retry-After=120\n"),
+              std::string::npos);
+
+    clock.advance(20s);
+    http::Web restarted(internet.environment(), clock, log, pause_file);
+    for (http::Admission admission : {http::Admission::refused, http::Admission::awaited}) {
+        try {
+            restarted.send_guarded_request({}, {.url = "https://login.live.com/other"}, {}, admission);
+            ADD_FAILURE() << "was sent";
+        } catch (const http::Refused& refused) {
+            EXPECT_STREQ(refused.what(),
+                         "Anfragen pausiert: noch 100 Sekunden. Es wird kein neuer Versuch gesendet.");
+        }
+    }
+    clock.advance(100s);
+    EXPECT_EQ(restarted.longest_auth_host_pause(), std::nullopt);
+    EXPECT_EQ(restarted.send_guarded_request({}, {.url = "https://login.live.com/other"}).status(), 429);
+    EXPECT_EQ(internet.requests().size(), 2u);
+}
+
+TEST_F(WebTest, WaitsForItsTurnWhereItIsAPartOfMore) {
+    internet.answer("a.example.net", "/*", PretendedAnswer{.delay_milliseconds = 30});
+    std::atomic<int> refused = 0, answered = 0;
+    {
+        std::vector<std::jthread> callers;
+        for (int i = 0; i < 16; ++i) {
+            callers.emplace_back([&, i] {
+                auto admission = i < 4 ? http::Admission::refused : http::Admission::awaited;
+                try {
+                    web.send_guarded_request({}, {.url = "https://a.example.net/same"}, {}, admission);
+                    ++answered;
+                } catch (const http::Refused&) {
+                    ++refused;
+                }
+            });
+        }
+    }
+    EXPECT_GE(refused, 3);
+    EXPECT_EQ(refused + answered, 16);
+    EXPECT_EQ(internet.requests().size(), static_cast<std::size_t>(answered));
+}
+
+TEST_F(WebTest, AwaitsTheEndOfAShortPause) {
+    internet.answer("a.example.net", "/busy",
+                    PretendedAnswer{.status = 429, .headers = {{"Retry-After", "600"}}});
+    internet.answer("a.example.net", "/", PretendedAnswer{});
+    get("https://a.example.net/busy");
+    EXPECT_EQ(failure_of({.url = "https://a.example.net/"}).substr(0, 27), "Anfragen pausiert: noch 30 ");
+    std::jthread time([&] {
+        std::this_thread::sleep_for(50ms);
+        clock.advance(30s);
+    });
+    EXPECT_EQ(web.send_guarded_request({}, {.url = "https://a.example.net/"}, {}, http::Admission::awaited)
+                  .status(),
+              200);
+}
+
+TEST_F(WebTest, SendsAPurchaseOnceEvenWhenTheConnectionBreaks) {
+    internet.answer("shop.example.net", "/", PretendedAnswer{});
+    internet.answer("shop.example.net", "/buy", [&](const PretendedRequest&) {
+        internet.unplug();
+        internet.unplug(false);
+        return PretendedAnswer{};
+    });
+    get("https://shop.example.net/").text(); // leaves a connection that could be used again
+    EXPECT_NE(failure_of({.method = "POST", .url = "https://shop.example.net/buy"}), "");
+    EXPECT_EQ(internet.requests("shop.example.net", "/buy").size(), 1u);
+}
+
+TEST_F(WebTest, SharesConnectionsAndOutlivesDeadOnes) {
+    internet.answer("a.example.net", "/", PretendedAnswer{.body = "x"});
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(get("https://a.example.net/").text(), "x");
+    EXPECT_EQ(internet.connections("a.example.net"), 1u);
+    internet.unplug();
+    EXPECT_NE(failure_of({.url = "https://a.example.net/"}), "");
+    internet.unplug(false);
+    EXPECT_EQ(get("https://a.example.net/").text(), "x");
+}
+
+TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
+    internet.answer("a.example.net", "/*", PretendedAnswer{.delay_milliseconds = 20000});
+    const auto start = std::chrono::steady_clock::now();
+    std::stop_source stop;
+    std::jthread gives_up([&] {
+        std::this_thread::sleep_for(50ms);
+        stop.request_stop();
+    });
+    EXPECT_THROW(web.send_guarded_request({}, {.url = "https://a.example.net/1"}, stop.get_token()), Stopped);
+    EXPECT_THROW(web.download({}, {.url = "https://a.example.net/1"}, folder / "file", {}, stop.get_token()),
+                 Stopped);
+    EXPECT_THROW(send({.url = "https://a.example.net/1"}, {.time_limit = 50ms}), http::TimedOut);
+    EXPECT_THROW(send({.url = "https://a.example.net/1", .time_limit = 50ms}, {.time_limit = 20s}),
+                 http::TimedOut);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
+TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
+    internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
+    http::Engine engine(internet.environment());
+    const http::Patience patience{.pause = 10ms, .idle_limit = 100ms};
+    EXPECT_THROW(engine.send({.method = "GET", .url = "https://a.example.net/"}, {}, patience),
+                 http::TimedOut);
+}
+
+TEST_F(WebTest, HoldsTheSenderUpWhileTheReaderIsSlow) {
+    std::string body(16 << 20, 'x');
+    for (std::size_t i = 0; i < body.size(); i += 1000) body[i] = static_cast<char>(i / 1000);
+    internet.answer("a.example.net", "/", PretendedAnswer{.body = body});
+    http::Response response = get("https://a.example.net/");
+    std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(response.text() == body);
+    EXPECT_THROW(get("https://a.example.net/").text(1 << 20), http::Failure);
+
+    http::Engine engine{Environment()};
+    http::Transfer transfer(engine, "", {}, {});
+    std::size_t waiting = 0;
+    while (transfer.add(std::string(10000, 'x'))) waiting += 10000;
+    EXPECT_LT(waiting, 2u << 20);
+}
+
+TEST_F(WebTest, ServesManyThreadsAtOnce) {
+    for (const char* host : {"a.example.net", "b.example.net", "c.example.net"}) {
+        internet.answer(host, "/*", [](const PretendedRequest& request) {
+            return PretendedAnswer{.body = request.host + request.path};
+        });
+    }
+    run_parallel(600, 48, {}, [&](std::size_t i, std::stop_token stop) {
+        const std::string address =
+            std::string(1, static_cast<char>('a' + i % 3)) + ".example.net/" + std::to_string(i);
+        const http::Request request{.method = i % 7 == 0 ? "POST" : "GET", .url = "https://" + address};
+        http::Response response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
+        if (i % 5 == 0) return; // and drops the answer unread
+        EXPECT_EQ(response.text(), address);
+    });
+}
+
+} // namespace

@@ -1,5 +1,5 @@
-// A game's files on their way to an empty disk: with us, and with curl for the same addresses. And how long we look
-// at them when they are all there.
+// A game's files on their way to an empty disk: with us, and with curl for the same addresses. And how long
+// we look at them when they are all there.
 #include "benchmarks/measures.h"
 
 #include "core/crypto/crypto.h"
@@ -53,9 +53,10 @@ private:
 
 void fetch_with_curl(const PretendedInternet& internet, const fs::path& list) {
     Process::Options options;
-    options.arguments = {"curl",           "--silent", "--fail",  "--parallel",
-                         "--parallel-max", "16",       "--cacert", internet.environment().get("SSL_CERT_FILE"),
-                         "--create-dirs",  "--config", list};
+    options.arguments = {
+        "curl",           "--silent", "--fail",   "--parallel",
+        "--parallel-max", "16",       "--cacert", internet.environment().get("SSL_CERT_FILE"),
+        "--create-dirs",  "--config", list};
     options.variables = internet.environment(Environment::of_process()).variables;
     const Finished finished = run_process(options, std::chrono::minutes(5));
     if (finished.exit.code != 0) throw std::runtime_error("curl: " + finished.errors);
@@ -69,7 +70,8 @@ void measure_first_installation() {
     PretendedMinecraft minecraft(internet, "1.16.5");
     std::mt19937 random(1);
     std::uniform_int_distribution<std::size_t> size(1 << 10, 149 << 10); // 300 MB of assets
-    for (int i = 0; i < asset_count; ++i) minecraft.add_asset("asset" + std::to_string(i), random_bytes(size(random)));
+    for (int i = 0; i < asset_count; ++i)
+        minecraft.add_asset("asset" + std::to_string(i), random_bytes(size(random)));
     for (int i = 0; i < library_count; ++i)
         minecraft.add_library("org.example:library" + std::to_string(i) + ":1", random_bytes(1 << 20));
     minecraft.publish();

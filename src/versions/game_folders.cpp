@@ -1,9 +1,8 @@
 #include "versions/game_folders.h"
 
+#include "core/crypto/crypto.h"
 #include "core/error.h"
 #include "core/files/files.h"
-
-#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -11,10 +10,6 @@ namespace {
 
 [[noreturn]] void refuse(std::string_view name) {
     throw Error("Ungültiger Pfad in den Spieldaten: " + std::string(name));
-}
-
-bool is_hex_digit(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
 
 } // namespace
@@ -52,6 +47,6 @@ fs::path GameFolders::logging_file(std::string_view id) const {
 }
 
 fs::path GameFolders::asset_object(std::string_view hash) const {
-    if (hash.size() != 40 || !std::all_of(hash.begin(), hash.end(), is_hex_digit)) refuse(hash);
+    if (hash.size() != 40 || !from_hex(hash)) refuse(hash);
     return assets() / "objects" / hash.substr(0, 2) / hash;
 }

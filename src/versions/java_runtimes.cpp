@@ -158,8 +158,9 @@ JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, 
     for (const auto& [folder_major, folder] : runtimes) {
         const std::optional<fs::path> program = find_java_in_dir(folder);
         if (!program) continue;
-        const std::optional<std::uint32_t> major = java_major_version(*program, stop);
-        if (fits(range, major.value_or(folder_major))) return {true, *program, major, "bundled"};
+        bool starts = true; // one that doesn't is downloaded anew
+        const std::optional<std::uint32_t> major = java_major_version(*program, stop, &starts);
+        if (starts && fits(range, major.value_or(folder_major))) return {true, *program, major, "bundled"};
     }
     return {};
 }

@@ -232,7 +232,6 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();
-    profile.version = minecraft.version;
     const std::string archive =
         pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\necho 'openjdk version \"98\"' >&2\n", true}});
     internet.answer(
@@ -257,6 +256,18 @@ TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
             .ends_with("[Torvane][launcher] Java 98 nicht gefunden, Download wird gestartet.\n"
                        "[Torvane][launcher] Java 98 konnte nicht heruntergeladen werden: HTTP 500 Internal "
                        "Server Error\n"));
+}
+
+TEST_F(GamePreparationTest, ReadsTheRecordWhereTheNameTellsNoJava) {
+    PretendedMinecraft newer(internet, "26.1");
+    newer.record["javaVersion"]["majorVersion"] = 25u;
+    newer.publish();
+    GamePreparation preparation(settings, profiles, versions, java, downloads, events, loaders);
+    profile.version = "1.20.4";
+    EXPECT_EQ(preparation.suitable_java(profile, {}), (JavaRange{17, 21}));
+    EXPECT_EQ(requests(), "");
+    profile.version = "26.1";
+    EXPECT_EQ(preparation.suitable_java(profile, {}), (JavaRange{25, {}}));
 }
 
 TEST_F(GamePreparationTest, TwoLaunchesShareTheirDownloads) {

@@ -149,6 +149,12 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
     EXPECT_FALSE(std::filesystem::exists(own / "jre-21"));
 }
 
+TEST_F(JavaDownloadTest, ReplacesARuntimeThatDoesNotStart) {
+    write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves
+    runtimes = package(archive());
+    EXPECT_EQ(java.download_java_runtime(21).version, 21u);
+}
+
 TEST_F(JavaDownloadTest, TwoCallersShareOneDownload) {
     runtimes = package(archive());
     auto first = std::async(std::launch::async, [&] { return java.download_java_runtime(21).path; });

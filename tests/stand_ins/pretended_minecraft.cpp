@@ -12,13 +12,15 @@ PretendedMinecraft::PretendedMinecraft(PretendedInternet& internet, std::string 
     record["mainClass"] = "PretendedGame";
     record["assets"] = "12";
     record["libraries"] = json::Array();
+    assets_["objects"] = json::Object();
     record["downloads"]["client"] = serve(file_host, "/client.jar", "the game itself");
 }
 
 json::Object PretendedMinecraft::serve(std::string_view host, const std::string& path, std::string content) {
-    json::Object described{{"url", "https://" + std::string(host) + path},
-                           {"sha1", digest_hex(DigestKind::sha1, content)},
-                           {"size", content.size()}};
+    json::Object described;
+    described["url"] = "https://" + std::string(host) + path;
+    described["sha1"] = digest_hex(DigestKind::sha1, content);
+    described["size"] = content.size();
     internet_.answer(std::string(host), path,
                      PretendedAnswer{.body = std::move(content), .type = "application/octet-stream"});
     return described;
@@ -37,24 +39,26 @@ json::Value& PretendedMinecraft::add_library(const std::string& name, std::strin
 
 std::string PretendedMinecraft::add_asset(const std::string& name, std::string content) {
     const std::string hash = digest_hex(DigestKind::sha1, content);
-    assets_[name] = json::Object{{"hash", hash}, {"size", content.size()}};
+    json::Value& object = assets_["objects"][name];
+    object["hash"] = hash;
+    object["size"] = content.size();
     serve(asset_host, "/" + hash.substr(0, 2) + "/" + hash, std::move(content));
     return hash;
 }
 
 void PretendedMinecraft::publish() {
-    json::Object index =
-        serve(manifest_host, "/assets/12.json", json::write_compact_json(json::Object{{"objects", assets_}}));
-    index["id"] = "12";
-    record["assetIndex"] = std::move(index);
-    json::Object entry = serve(manifest_host, "/" + version + ".json", json::write_compact_json(record));
+    record["assetIndex"] = serve(manifest_host, "/assets/12.json", json::write_compact_json(assets_));
+    record["assetIndex"]["id"] = "12";
+
+    json::Value entry = serve(manifest_host, "/" + version + ".json", json::write_compact_json(record));
     entry["id"] = version;
     entry["type"] = "release";
     entry["releaseTime"] = "2023-12-07T12:56:20+00:00";
+    json::Value manifest;
+    manifest["latest"]["release"] = version;
+    manifest["versions"] = json::Array(1, entry);
     internet_.answer(std::string(manifest_host), "/mc/game/version_manifest_v2.json",
-                     PretendedAnswer{.body = json::write_compact_json(
-                                         json::Object{{"latest", json::Object{{"release", version}}},
-                                                      {"versions", json::Array{std::move(entry)}}})});
+                     PretendedAnswer{.body = json::write_compact_json(manifest)});
 }
 
 std::string pack_tar_gz(const std::vector<PackedFile>& files) {

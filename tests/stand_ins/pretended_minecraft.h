@@ -39,7 +39,7 @@ public:
 
 private:
     PretendedInternet& internet_;
-    json::Object assets_;
+    json::Value assets_; // their index
 };
 
 /// A tar archive packed with gzip, as Java runtimes come.

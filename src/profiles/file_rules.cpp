@@ -41,7 +41,7 @@ bool is_safe_component(std::string_view component) {
 }
 
 bool is_safe_relative_path(std::string_view path) {
-    if (path.empty() || path.size() > longest_path) return false;
+    if (path.empty() || path.size() > longest_path || !is_valid_utf8(path)) return false;
     if (path.find_first_of(":\\") != std::string_view::npos) return false;
     const std::vector<std::string_view> components = split(path, '/');
     return std::all_of(components.begin(), components.end(), is_safe_component);

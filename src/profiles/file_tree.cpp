@@ -28,7 +28,8 @@ void look_into(Folder& folder) {
             entry.reason = "Verknüpfungen werden nicht übertragen";
             continue;
         }
-        entry.reason = export_exclusion_reason(entry.path);
+        // By the name on the disk: one that can't be written in a path can't be picked.
+        entry.reason = export_exclusion_reason(folder.prefix + found.name);
         entry.selectable = !entry.reason;
         entry.directory = found.kind == FolderEntry::Kind::folder;
         if (!entry.directory)

@@ -41,8 +41,10 @@ void copy_content(const std::filesystem::path& source, int target, const std::st
     }
 }
 
-/// The folders that a walk is in, each by its place on the disk.
-using Trail = std::vector<std::pair<std::uint64_t, std::uint64_t>>;
+/// What a name leads to: device and number on it.
+using Place = std::pair<std::uint64_t, std::uint64_t>;
+/// The folders that a walk is in.
+using Trail = std::vector<Place>;
 
 void walk_into(const std::filesystem::path& folder, const std::string& prefix, Trail& trail,
                const FolderWalk& walk, const std::stop_token& stop) {
@@ -59,7 +61,7 @@ void walk_into(const std::filesystem::path& folder, const std::string& prefix, T
         if (entry.kind == FolderEntry::Kind::file) {
             if (walk.file) walk.file(entry, path);
         } else if (entry.kind == FolderEntry::Kind::folder) {
-            const std::pair place(entry.device, entry.inode);
+            const Place place(entry.device, entry.inode);
             if (std::find(trail.begin(), trail.end(), place) != trail.end()) continue;
             if (walk.enter && !walk.enter(entry, path)) continue;
             trail.push_back(place);
@@ -69,9 +71,10 @@ void walk_into(const std::filesystem::path& folder, const std::string& prefix, T
     }
 }
 
-void add_to_trail(Trail& trail, const std::filesystem::path& folder) {
-    struct stat status;
-    if (stat(folder.c_str(), &status) == 0) trail.emplace_back(status.st_dev, status.st_ino);
+Place place_of(const std::filesystem::path& folder) {
+    struct stat status {};
+    stat(folder.c_str(), &status);
+    return {status.st_dev, status.st_ino};
 }
 
 bool is_taken(const std::filesystem::path& path) {
@@ -88,6 +91,12 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
         if (part == path.end() || *part++ != expected) return false;
     }
     return true;
+}
+
+std::filesystem::path resolve_links(const std::filesystem::path& path) {
+    std::error_code error;
+    std::filesystem::path resolved = std::filesystem::weakly_canonical(path, error);
+    return error ? std::filesystem::absolute(path).lexically_normal() : resolved;
 }
 
 void create_folders(const std::filesystem::path& folder) {
@@ -116,7 +125,7 @@ std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
     for (errno = 0; const dirent* found = readdir(listing.get()); errno = 0) {
         const std::string_view name = found->d_name;
         if (name == "." || name == "..") continue;
-        struct stat status;
+        struct stat status {};
         if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         FolderEntry& entry = entries.emplace_back();
         entry.name = name;
@@ -134,8 +143,7 @@ std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
 }
 
 void walk_folder(const std::filesystem::path& folder, const FolderWalk& walk, std::stop_token stop) {
-    Trail trail;
-    add_to_trail(trail, folder);
+    Trail trail = {place_of(folder)};
     walk_into(folder, "", trail, walk, stop);
 }
 
@@ -151,13 +159,12 @@ std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token s
 void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
                            std::stop_token stop) {
     create_folders(target);
-    Trail own;
-    add_to_trail(own, target);
+    const Place own = place_of(target);
     std::vector<std::string> files;
     FolderWalk walk;
     walk.enter = [&](const FolderEntry& folder, const std::string& path) {
         // A link in the source may lead to where the copy grows.
-        if (own.front() == std::pair(folder.device, folder.inode)) return false;
+        if (Place(folder.device, folder.inode) == own) return false;
         create_folders(target / path);
         return true;
     };

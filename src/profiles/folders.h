@@ -12,6 +12,9 @@
 /// Whether the path is the folder or lies below it, by its text alone.
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+/// The absolute path without links, as far as it exists.
+std::filesystem::path resolve_links(const std::filesystem::path& path);
+
 /// With all missing parents. Throws SystemError.
 void create_folders(const std::filesystem::path& folder);
 /// With all that it holds; of a link only the link. One that doesn't exist is no error. Throws SystemError.

@@ -58,6 +58,10 @@ std::string redact_log_line(std::string_view line) {
     auto ends_with_option = [](std::string_view text) {
         return text.ends_with("--accessToken") || text.ends_with("--session");
     };
+    if (line.find("--accessToken ") == std::string_view::npos &&
+        line.find("--session ") == std::string_view::npos) {
+        return std::string(line);
+    }
     std::string redacted;
     for (bool is_secret = false;;) {
         const std::size_t end = length_of_word(line);
@@ -72,17 +76,9 @@ std::string redact_log_line(std::string_view line) {
 }
 
 std::string normalize_line_endings(std::string_view text) {
-    std::string normalized;
-    for (std::string_view line : split_lines(text)) {
-        if (line.data() != text.data()) normalized += '\n';
-        const bool may_hold_secret = line.find("--accessToken ") != std::string_view::npos ||
-                                     line.find("--session ") != std::string_view::npos;
-        if (may_hold_secret)
-            normalized += redact_log_line(line);
-        else
-            normalized += line;
-    }
-    return normalized;
+    std::vector<std::string> lines;
+    for (std::string_view line : split_lines(text)) lines.push_back(redact_log_line(line));
+    return join(lines, "\n");
 }
 
 std::string upload_log_to_paste_service(http::Web& web, const std::string& text, std::stop_token stop) {

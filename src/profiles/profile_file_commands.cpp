@@ -1,13 +1,12 @@
 #include "core/text/text.h"
 #include "profiles/file_browser.h"
+#include "profiles/file_rules.h"
 #include "profiles/file_tree.h"
 #include "profiles/folders.h"
 #include "profiles/log_upload.h"
 #include "profiles/logs_and_screenshots.h"
 #include "profiles/profile_commands.h"
 #include "profiles/worlds.h"
-
-#include "profiles/file_rules.h"
 
 namespace {
 

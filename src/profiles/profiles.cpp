@@ -54,12 +54,6 @@ void follow_settings(Profile& profile, const LauncherSettings& settings) {
     }
 }
 
-std::filesystem::path resolved(const std::filesystem::path& path) {
-    std::error_code error;
-    std::filesystem::path canonical = std::filesystem::weakly_canonical(path, error);
-    return error ? std::filesystem::absolute(path).lexically_normal() : canonical;
-}
-
 } // namespace
 
 const Profile* ProfileStore::find(std::string_view id) const {
@@ -219,9 +213,9 @@ void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
     std::vector<std::filesystem::path> kept = {home_, data_dir_, settings_.resolve_game_dir()};
     for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
-    const std::filesystem::path deleted = resolved(game_dir);
+    const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
-        if (lies_in(resolved(folder), deleted)) {
+        if (lies_in(resolve_links(folder), deleted)) {
             throw Error("Der Spielordner wird nicht gelöscht, weil er noch anderes enthält: " +
                         to_valid_utf8(folder.native()));
         }

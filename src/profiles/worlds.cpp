@@ -74,9 +74,8 @@ void unpack(const fs::path& archive, const std::string& top_folder, const fs::pa
     while (std::optional<ArchiveEntry> entry = reader.next()) {
         if (stop.stop_requested()) throw Stopped();
         const std::string path = entry_path(*entry);
-        if (!path.starts_with(prefix) || path.find("..") != std::string::npos) continue;
-        const std::optional<fs::path> target =
-            path_inside(into, std::string_view(path).substr(prefix.size()));
+        if (!path.starts_with(prefix) || path.find("..", prefix.size()) != std::string::npos) continue;
+        const std::optional<fs::path> target = path_inside(into, path.substr(prefix.size()));
         if (!target) continue;
         if (path.ends_with("/")) {
             create_folders(*target);
@@ -157,8 +156,7 @@ void export_world_zip(Profiles& profiles, const std::string& profile_id, const s
                       const fs::path& output, std::stop_token stop) {
     check_file_name(world_name);
     const fs::path world = find_world(saves_of(profiles, profile_id), world_name);
-    std::error_code error;
-    if (lies_in(fs::weakly_canonical(output, error), fs::weakly_canonical(world, error))) {
+    if (lies_in(resolve_links(output), resolve_links(world))) {
         throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
     }
     ZipWriter archive(output, time(nullptr));

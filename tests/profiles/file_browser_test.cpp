@@ -121,8 +121,8 @@ TEST_F(FileBrowserTest, ShowsTheTreeWithWhatCannotBePicked) {
     }
     make_file(game / "bad\xff");
     fs::create_directory_symlink(game / "config", game / "link");
-    EXPECT_EQ(tree(game), "bad\uFFFD config/ config/auth.json! config/b/ config/b/c.txt link! logs/! mods/ "
-                          "mods/a.jar options.txt w/x ");
+    EXPECT_EQ(tree(game), "bad\uFFFD! config/ config/auth.json! config/b/ config/b/c.txt link! logs/! mods/ "
+                          "mods/a.jar options.txt w/x! ");
     EXPECT_EQ(build_profile_file_tree(profiles, id, "/ignored").size(), 11u);
 
     auto failure = [&](std::optional<std::string> profile, std::optional<std::string> directory) {

@@ -155,6 +155,7 @@ TEST_F(WorldsTest, AreFoundInArchivesOfAllShapes) {
 TEST_F(WorldsTest, LeaveNothingBehindWhenTheirImportFails) {
     EXPECT_EQ(error_of([&] { import({"a.txt"}); }), "Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
     EXPECT_EQ(error_of([&] { import({"level.dat"}, "a/b"); }), "Ungültiger Dateiname.");
+    EXPECT_EQ(error_of([&] { import({"a..b/level.dat"}); }), "Ungültiger Dateiname.");
     EXPECT_FALSE(fs::exists(saves));
     EXPECT_NE(error_of([&] { import({"level.dat", "file", "file/inside"}); }), "");
     EXPECT_TRUE(fs::is_empty(saves));

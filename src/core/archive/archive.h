@@ -22,8 +22,9 @@ struct ArchiveEntry {
     std::time_t modified_at = 0;
 };
 
-/// Reads ZIP (every method) and tar (plain or packed). Throws Error with the archive library's text when the
-/// archive is damaged or none.
+class ArchiveSource;
+
+/// Reads ZIP (every method) and tar (plain or packed). Throws Error when the archive is damaged or none.
 class ArchiveReader {
 public:
     explicit ArchiveReader(const std::filesystem::path& path);
@@ -32,6 +33,9 @@ public:
 
     /// The next entry; nothing at the end. What was not read of the last one is passed over.
     std::optional<ArchiveEntry> next();
+    /// Goes to the entry of that name, wherever the reader stands; in a ZIP, to the last of several. Nothing
+    /// when there is none. Costs next to nothing in a ZIP; a tar is read from its start.
+    std::optional<ArchiveEntry> find(std::string_view name);
 
     /// Reads on in the entry; 0 at its end. Throws when its checksum is wrong.
     std::size_t read(char* into, std::size_t size);
@@ -42,22 +46,25 @@ public:
                     const std::function<void(std::string_view piece)>& seen = {});
 
 private:
-    struct Source;
-    std::unique_ptr<Source> source_;
+    std::unique_ptr<ArchiveSource> source_;
 };
 
 /// Writes a ZIP archive beside its target and renames it into place when it is finished; dropped before that,
-/// it leaves nothing behind.
+/// it leaves nothing behind. Names are UTF-8.
+///
+/// Other threads pack while the caller reads on: a call may return before its entry is written, and what goes
+/// wrong with it then is thrown by a later call, at the latest by finish().
 class ZipWriter {
 public:
     enum class Method { stored, deflated };
 
-    explicit ZipWriter(const std::filesystem::path& target);
+    /// All entries get the time `modified_at`; without one, files keep theirs.
+    explicit ZipWriter(const std::filesystem::path& target, std::optional<std::time_t> modified_at = {});
     ZipWriter(const ZipWriter&) = delete;
     ~ZipWriter();
 
     void add_bytes(std::string_view name, std::string_view bytes, Method method = Method::deflated);
-    /// Streams the file; `seen` gets each piece on the way, for a running digest.
+    /// Streams the file; `seen` gets each piece on the way, for a running digest, on the caller's thread.
     void add_file(std::string_view name, const std::filesystem::path& file, Method method = Method::deflated,
                   std::stop_token stop = {}, const std::function<void(std::string_view piece)>& seen = {});
     void add_folder(std::string_view name);

@@ -1,0 +1,63 @@
+#include "core/archive/byte_stream.h"
+
+#include "core/error.h"
+
+#include <isa-l/igzip_lib.h>
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+class DeflateStream : public ByteStream {
+public:
+    DeflateStream(std::unique_ptr<ByteStream> packed, bool gzip) : packed_(std::move(packed)), gzip_(gzip) {
+        isal_inflate_init(&state_);
+        state_.crc_flag = gzip ? ISAL_GZIP : ISAL_DEFLATE;
+    }
+
+    std::size_t read(char* into, std::size_t size) override {
+        const auto wanted = static_cast<std::uint32_t>(std::min<std::size_t>(size, 1 << 30));
+        state_.next_out = reinterpret_cast<std::uint8_t*>(into);
+        state_.avail_out = wanted;
+        while (state_.avail_out == wanted) {
+            if (state_.avail_in == 0) refill();
+            if (state_.block_state == ISAL_BLOCK_FINISH) {
+                // A .gz file may hold several parts, which read as one, and padding after them.
+                constexpr std::uint8_t begin_of_part = 0x1f;
+                if (!gzip_ || state_.avail_in == 0 || *state_.next_in != begin_of_part) return 0;
+                isal_inflate_reset(&state_);
+            }
+            const bool nothing_left = state_.avail_in == 0;
+            const int result = isal_inflate(&state_);
+            if (result == ISAL_INCORRECT_CHECKSUM) throw Error("i/o error: Invalid checksum");
+            if (result != ISAL_DECOMP_OK) throw Error("i/o error: corrupt deflate stream");
+            const bool stuck = nothing_left && state_.avail_out == wanted;
+            if (stuck && state_.block_state != ISAL_BLOCK_FINISH) {
+                throw Error("i/o error: unexpected end of file");
+            }
+        }
+        return wanted - state_.avail_out;
+    }
+
+private:
+    void refill() {
+        state_.next_in = reinterpret_cast<std::uint8_t*>(buffer_.data());
+        state_.avail_in = static_cast<std::uint32_t>(packed_->read(buffer_.data(), buffer_.size()));
+    }
+
+    std::unique_ptr<ByteStream> packed_;
+    bool gzip_;
+    inflate_state state_;
+    std::array<char, 64 * 1024> buffer_;
+};
+
+} // namespace
+
+std::unique_ptr<ByteStream> unpack_deflate(std::unique_ptr<ByteStream> packed) {
+    return std::make_unique<DeflateStream>(std::move(packed), false);
+}
+
+std::unique_ptr<ByteStream> unpack_gzip(std::unique_ptr<ByteStream> packed) {
+    return std::make_unique<DeflateStream>(std::move(packed), true);
+}

@@ -1,5 +1,6 @@
 #include "app/launcher.h"
 
+#include "accounts/account_commands.h"
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
@@ -28,10 +29,18 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     : environment_(std::move(environment)), folders_(UserFolders::of(environment_)),
       lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
-      settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
-      autostart_(folders_, std::move(program)), desktop_(environment_),
-      profiles_(folders_, settings_, clock_, log_, {}), game_downloads_(web_),
-      versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
+      settings_(folders_.launcher_data_dir(), environment_, clock_, log_), autostart_(folders_, program),
+      desktop_(environment_),
+      profiles_(folders_, settings_, clock_, log_,
+                {.is_signed_in =
+                     [this](const std::string& account_uuid) {
+                         return find_stored_microsoft_account(vault_.load_vault(), account_uuid) != nullptr;
+                     }}),
+      vault_(folders_), consents_(folders_.launcher_data_dir(), clock_),
+      microsoft_sessions_(vault_, account_generation_, profiles_, web_, tasks_, events_, clock_, log_),
+      microsoft_sign_in_(vault_, account_generation_, web_, sign_in_window(environment_, program), tasks_,
+                         events_, clock_, log_),
+      game_downloads_(web_), versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
       java_(folders_.launcher_data_dir(), environment_, web_, events_),
       preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
@@ -40,7 +49,11 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
+    add_account_commands(commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_,
+                         log_, {});
     add_version_commands(commands_, versions_, java_, profiles_, preparation_, {});
+
+    microsoft_sessions_.keep_microsoft_session_fresh();
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

@@ -1,6 +1,11 @@
 // The one place where all parts are made and joined, in order.
 #pragma once
 
+#include "accounts/account_generation.h"
+#include "accounts/consent_ledger.h"
+#include "accounts/microsoft_sessions.h"
+#include "accounts/microsoft_sign_in.h"
+#include "accounts/vault.h"
 #include "core/clock.h"
 #include "core/commands.h"
 #include "core/diagnostic_log.h"
@@ -55,6 +60,11 @@ private:
     Autostart autostart_;
     Desktop desktop_;
     Profiles profiles_;
+    Vault vault_;
+    AccountGeneration account_generation_;
+    ConsentLedger consents_;
+    MicrosoftSessions microsoft_sessions_;
+    MicrosoftSignIn microsoft_sign_in_;
     GameDownloads game_downloads_;
     VersionList versions_;
     JavaRuntimes java_;

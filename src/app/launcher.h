@@ -5,6 +5,7 @@
 #include "accounts/consent_ledger.h"
 #include "accounts/microsoft_sessions.h"
 #include "accounts/microsoft_sign_in.h"
+#include "accounts/torvane_sign_in.h"
 #include "accounts/vault.h"
 #include "core/clock.h"
 #include "core/commands.h"
@@ -18,6 +19,11 @@
 #include "platform/user_folders.h"
 #include "profiles/profiles.h"
 #include "settings/settings.h"
+#include "social/account_link.h"
+#include "social/session_renewal.h"
+#include "social/social_api.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
 #include "versions/game_preparation.h"
 
 #include <filesystem>
@@ -69,6 +75,12 @@ private:
     VersionList versions_;
     JavaRuntimes java_;
     GamePreparation preparation_;
+    TorvaneSignIn torvane_sign_in_;
+    SocialSession social_session_;
+    SessionRenewal session_renewal_;
+    SocialApi social_api_;
+    SocialConnection social_connection_;
+    AccountLink account_link_;
 
     Commands commands_;
     Tasks tasks_;

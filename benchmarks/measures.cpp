@@ -7,18 +7,18 @@
 
 namespace {
 
-double milliseconds(const std::function<void()>& work) {
-    auto begin = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
-}
-
 double median(std::vector<double>& times) {
     std::sort(times.begin(), times.end());
     return times[times.size() / 2];
 }
 
 } // namespace
+
+double milliseconds(const std::function<void()>& work) {
+    auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+}
 
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs) {

@@ -4,6 +4,9 @@
 #include <functional>
 #include <string>
 
+/// How long the work takes.
+double milliseconds(const std::function<void()>& work);
+
 /// Runs both alternately, `rounds` times each, and prints their medians and the ratio.
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs);
@@ -11,3 +14,4 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 void measure_archives();
 void measure_records();
 void measure_downloads();
+void measure_first_installation();

@@ -6,6 +6,7 @@
 #include "core/diagnostic_log.h"
 #include "core/environment.h"
 #include "core/error.h"
+#include "core/http/form.h"
 #include "core/json/records.h"
 
 #include <chrono>
@@ -47,6 +48,15 @@ struct Request {
     std::optional<std::string> body = {};
     std::optional<std::chrono::milliseconds> time_limit = {}; // holds over the client's
 
+    /// A POST of a form.
+    static Request form(std::string url, const Form& form) {
+        return {"POST",
+                std::move(url),
+                {{"Content-Type", "application/x-www-form-urlencoded"}},
+                write_form(form),
+                {}};
+    }
+
     /// A request with a JSON body.
     template <class T>
     static Request json(std::string method, std::string url, const T& body) {
@@ -82,13 +92,19 @@ public:
     using Failure::Failure;
 };
 
+/// Instead of the file came an answer with an error status.
+class ErrorStatus : public Failure {
+public:
+    using Failure::Failure;
+};
+
 /// The guard didn't admit the request.
 class Refused : public Error {
 public:
     using Error::Error;
 };
 
-/// An answer whose body is still to be read. Dropping it ends the transfer.
+/// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web is.
 class Response {
 public:
     Response(Response&&) noexcept;
@@ -141,7 +157,7 @@ public:
 
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
     /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
-    /// status is a Failure whose text ends with the status. `received` hears how much has come and how much
+    /// status is an ErrorStatus whose text ends with it. `received` hears how much has come and how much
     /// is to come (0 when unknown).
     void download(const Client& client, const Request& request, const std::filesystem::path& target,
                   const Expected& expected = {}, std::stop_token stop = {},

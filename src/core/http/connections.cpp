@@ -9,7 +9,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-constexpr std::ptrdiff_t most_unused = 32;
+constexpr std::ptrdiff_t most_unused = 64;
 /// Servers close a connection themselves after a minute or some.
 constexpr std::chrono::minutes longest_unused(2);
 

@@ -117,7 +117,7 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
                    Load load) {
     Message message = message_for(client, request, load);
     RequestKeys keys = RequestKeys::of(request, message.address);
-    RequestGuard::Permit permit = guard_->admit(keys, admission, load, stop);
+    RequestPermit permit = guard_->admit(keys, admission, load, stop);
     try {
         Response response = client.follows_redirects
                                 ? send_and_follow(*connections_, std::move(message), stop)

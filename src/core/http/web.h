@@ -21,11 +21,10 @@
 #include <utility>
 #include <vector>
 
-class RequestGuard;
-enum class Load; // of the guard
-
 namespace http {
 
+class RequestGuard;
+enum class Load; // of the guard
 class Connections;
 class Transfer;
 
@@ -104,7 +103,8 @@ public:
     using Error::Error;
 };
 
-/// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web is.
+/// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web
+/// is.
 class Response {
 public:
     Response(Response&&) noexcept;

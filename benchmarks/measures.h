@@ -11,6 +11,7 @@ double milliseconds(const std::function<void()>& work);
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs);
 
+void measure_archives();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();

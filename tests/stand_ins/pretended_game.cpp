@@ -1,0 +1,8 @@
+#include "stand_ins/pretended_game.h"
+
+#include "core/files/files.h"
+
+void make_playable(PretendedMinecraft& minecraft) {
+    minecraft.record["downloads"]["client"] =
+        minecraft.serve(minecraft.file_host, "/client.jar", read_file(PRETENDED_GAME));
+}

@@ -1,5 +1,8 @@
 #include "app/launcher.h"
 
+#include "accounts/account_commands.h"
+#include "launch/game_dir_files.h"
+#include "launch/launch_commands.h"
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
@@ -28,19 +31,45 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     : environment_(std::move(environment)), folders_(UserFolders::of(environment_)),
       lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
-      settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
-      autostart_(folders_, std::move(program)), desktop_(environment_),
-      profiles_(folders_, settings_, clock_, log_, {}), game_downloads_(web_),
+      settings_(folders_.launcher_data_dir(), environment_, clock_, log_), autostart_(folders_, program),
+      desktop_(environment_),
+      profiles_(folders_, settings_, clock_, log_,
+                {.is_running =
+                     [this](const std::string& profile_id) {
+                         return running_games_.is_running_or_starting(profile_id);
+                     },
+                 .is_signed_in =
+                     [this](const std::string& account_uuid) {
+                         return find_stored_microsoft_account(vault_.load_vault(), account_uuid) != nullptr;
+                     }}),
+      vault_(folders_), consents_(folders_.launcher_data_dir(), clock_),
+      microsoft_sessions_(vault_, account_generation_, profiles_, web_, tasks_, events_, clock_, log_),
+      microsoft_sign_in_(vault_, account_generation_, web_, sign_in_window(environment_, program), tasks_,
+                         events_, clock_, log_),
+      minecraft_identity_(web_, account_generation_, clock_), game_downloads_(web_),
       versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
       java_(folders_.launcher_data_dir(), environment_, web_, events_),
-      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}) {
+      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}),
+      game_watch_(running_games_, profiles_, events_, tasks_, clock_, environment_),
+      game_launch_(settings_, profiles_, running_games_, preparation_, game_watch_, events_, clock_,
+                   environment_),
+      launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, game_launch_,
+                          events_) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
         profiles_.apply_settings_to_profiles(saved);
     });
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
-    add_version_commands(commands_, versions_, java_, profiles_, preparation_, {});
+    add_account_commands(commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_,
+                         log_, {});
+    add_version_commands(
+        commands_, versions_, java_, profiles_, preparation_,
+        [this](const std::string& profile_id) { return running_games_.begin_profile_launch(profile_id); });
+    add_launch_commands(commands_, launch_preparation_, running_games_, profiles_);
+
+    remove_left_argument_files(profiles_);
+    microsoft_sessions_.keep_microsoft_session_fresh();
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

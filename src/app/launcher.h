@@ -1,6 +1,12 @@
 // The one place where all parts are made and joined, in order.
 #pragma once
 
+#include "accounts/account_generation.h"
+#include "accounts/consent_ledger.h"
+#include "accounts/microsoft_sessions.h"
+#include "accounts/microsoft_sign_in.h"
+#include "accounts/minecraft_identity.h"
+#include "accounts/vault.h"
 #include "core/clock.h"
 #include "core/commands.h"
 #include "core/diagnostic_log.h"
@@ -8,10 +14,12 @@
 #include "core/events.h"
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
+#include "launch/launch_preparation.h"
 #include "platform/autostart.h"
 #include "platform/desktop.h"
 #include "platform/user_folders.h"
 #include "profiles/profiles.h"
+#include "profiles/running_games.h"
 #include "settings/settings.h"
 #include "versions/game_preparation.h"
 
@@ -42,6 +50,9 @@ public:
     Clock& clock() { return clock_; }
     http::Web& web() { return web_; }
 
+    /// Until everything has ended that commands have begun: games.
+    void wait_for_work(std::stop_token stop = {}) { game_watch_.wait_for_all(stop); }
+
 private:
     const Environment environment_;
     const UserFolders folders_;
@@ -54,11 +65,21 @@ private:
     Settings settings_;
     Autostart autostart_;
     Desktop desktop_;
+    RunningGames running_games_;
     Profiles profiles_;
+    Vault vault_;
+    AccountGeneration account_generation_;
+    ConsentLedger consents_;
+    MicrosoftSessions microsoft_sessions_;
+    MicrosoftSignIn microsoft_sign_in_;
+    MinecraftIdentity minecraft_identity_;
     GameDownloads game_downloads_;
     VersionList versions_;
     JavaRuntimes java_;
     GamePreparation preparation_;
+    GameWatch game_watch_;
+    GameLaunch game_launch_;
+    LaunchPreparation launch_preparation_;
 
     Commands commands_;
     Tasks tasks_;

@@ -15,7 +15,8 @@ enum class Navigation {
     last     // blocked too, and the window closes
 };
 
-/// Decides on each address before the window goes there. Called on the thread that shows the window.
+/// Decides on each address before the window, or a frame in its page, goes there. Called on the thread that
+/// shows the window.
 using NavigationCheck = std::function<Navigation(const std::string& address)>;
 
 /// Shows the page at this address until a navigation is the last one, and keeps nothing of it. However this

@@ -145,9 +145,7 @@ std::vector<Asset> fetch(GameDownloads& downloads, std::vector<Asset>& missing, 
 
 void ensure_assets(GameDownloads& downloads, const AssetIndex& index, const GameFolders& folders,
                    std::size_t parallel, Check check, std::stop_token stop, const Tell& tell) {
-    GameFile index_file{folders.asset_index(index.id), index.url, {}};
-    if (index.size > 0) index_file.expected.size = index.size;
-    index_file.expected.sha1 = index.sha1;
+    const GameFile index_file{folders.asset_index(index.id), index.url, expected_file(index)};
     downloads.ensure(index_file, Check::digest, stop);
 
     const json::Value content = json::parse(read_file(index_file.path));

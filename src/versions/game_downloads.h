@@ -19,6 +19,15 @@ struct GameFile {
     bool persistent = false;              // a wrong answer, too, is worth another attempt
 };
 
+/// What a record says of a file by "size" and "sha1"; a size of 0 says nothing.
+template <class Entry>
+http::Expected expected_file(const Entry& entry) {
+    http::Expected expected;
+    if (entry.size > 0) expected.size = entry.size;
+    expected.sha1 = entry.sha1;
+    return expected;
+}
+
 /// How closely files that are there are looked at.
 enum class Check { size, digest };
 

@@ -59,9 +59,7 @@ public:
 
     void ensure_client(std::stop_token stop) {
         const DownloadEntry& client = version_.downloads.client;
-        GameFile jar{folders_.client_jar(version_.jar_id), client.url, {}};
-        jar.expected.size = client.size;
-        jar.expected.sha1 = client.sha1;
+        GameFile jar{folders_.client_jar(version_.jar_id), client.url, expected_file(client)};
         jar.pause = std::chrono::seconds(1);
         std::uint32_t told = 0;
         downloads_.ensure(jar, options_.check, stop, [&](std::uint64_t received, std::uint64_t total) {
@@ -144,13 +142,13 @@ GameFilesResult ensure_game_files(GameDownloads& downloads, const ResolvedVersio
                                   ProgressInTurn& progress, std::stop_token stop) {
     VersionFiles files(downloads, version, folders, options, progress);
     GameFilesResult result;
-    const std::function<void(std::stop_token)> steps[] = {
+    const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) { files.ensure_client(inner); },
         [&](std::stop_token inner) { files.ensure_libraries(inner); },
         [&](std::stop_token inner) { files.ensure_all_assets(inner); },
         [&](std::stop_token inner) { result.logging_argument = files.ensure_logging(inner); },
     };
-    for_each_parallel(steps, std::size(steps), stop, [](auto& step, std::stop_token inner) { step(inner); });
+    run_together(stop, steps);
     result.class_path = files.class_path();
     return result;
 }

@@ -103,7 +103,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     files.client_in_class_path =
         (profile.loader != ModLoader::forge && profile.loader != ModLoader::neoforge) || has_old_arguments;
     GameFilesResult found;
-    const std::function<void(std::stop_token)> steps[] = {
+    const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) {
             game.java = ensure_java(run, java_range(profile, version.java_major), inner);
             progress.finish(Step::java);
@@ -112,7 +112,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
             found = ensure_game_files(downloads_, version, run.folders, files, progress, inner);
         },
     };
-    for_each_parallel(steps, std::size(steps), stop, [](auto& step, std::stop_token inner) { step(inner); });
+    run_together(stop, steps);
     tell({"launch", "", 0, 0, 98});
     run.note("Java: " + game.java.path);
     if (options.prepares_only) tell({"ready", "", 0, 0, 100});

@@ -22,10 +22,7 @@ std::string identity(std::string_view name, std::string_view classifier = {}) {
 }
 
 GameFile file_of(const LibraryArtifact& artifact, const GameFolders& folders) {
-    GameFile file{folders.library(artifact.path), artifact.url, {}};
-    if (artifact.size > 0) file.expected.size = artifact.size;
-    file.expected.sha1 = artifact.sha1;
-    return file;
+    return {folders.library(artifact.path), artifact.url, expected_file(artifact)};
 }
 
 std::optional<GameFile> jar_of(const Library& library, const GameFolders& folders) {

@@ -31,9 +31,7 @@ bool has_safe_logging(const std::vector<GameLibrary>& libraries) {
 
 std::string ensure_logging_file(GameDownloads& downloads, const ClientLogging& logging,
                                 const GameFolders& folders, Check check, std::stop_token stop) {
-    GameFile file{folders.logging_file(logging.file.id), logging.file.url, {}};
-    file.expected.size = logging.file.size;
-    file.expected.sha1 = logging.file.sha1;
+    const GameFile file{folders.logging_file(logging.file.id), logging.file.url, expected_file(logging.file)};
     downloads.ensure(file, check, stop);
 
     std::filesystem::path used = file.path;

@@ -6,17 +6,11 @@
 #include "profiles/folders.h"
 #include "versions/assets.h"
 
-#include <algorithm>
 #include <thread>
 
 using Step = ProgressInTurn::Step;
 
 namespace {
-
-/// Transfers at a time, as the user has set them.
-std::size_t parallel_downloads(const LauncherSettings& settings) {
-    return std::clamp(std::min(settings.maxConcurrentDownloads, settings.maxConcurrentWrites), 1u, 16u);
-}
 
 /// The plain texts among a record's arguments; those with conditions of their own are for other systems.
 void add_texts(std::vector<std::string>& arguments, const std::vector<json::Value>& values) {

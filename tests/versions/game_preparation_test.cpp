@@ -214,7 +214,10 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
                               "arguments":{"jvm":["-Dloader"],"game":["--loader"]},
                               "libraries":[{"name":"org.example:one:2","url":"https://maven.fabricmc.net/"}]})");
     };
-    internet.answer("maven.fabricmc.net", "/org/example/one/2/one-2.jar", PretendedAnswer{.body = "loader"});
+    const std::string own = "/org/example/one/2/one-2.jar";
+    internet.answer("maven.fabricmc.net", own, PretendedAnswer{.body = "loader"});
+    internet.answer("maven.fabricmc.net", own + ".sha1",
+                    PretendedAnswer{.body = digest_hex(DigestKind::sha1, "loader")});
     const PreparedGame game = prepare();
     EXPECT_EQ(game.main_class, "Loader");
     EXPECT_EQ(names(game.class_path), "one-2.jar 1.jar 1.20.4.jar ");
@@ -227,6 +230,9 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     requests();
     prepare();
     EXPECT_EQ(requests(), "");
+    write_file_atomic(game.class_path[0], "LOADER");
+    EXPECT_EQ(repair(), "maven.fabricmc.net" + own + ".sha1 maven.fabricmc.net" + own + " ");
+    EXPECT_EQ(read_file(game.class_path[0]), "loader");
 }
 
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {

@@ -12,8 +12,7 @@ public final class PretendedGame {
         System.out.println("memory: " + Runtime.getRuntime().maxMemory() / (1 << 20) + " MB");
         System.out.println("profile: " + System.getProperty("torvane.profile"));
         System.out.println("folder: " + Paths.get("").toAbsolutePath());
-        for (String argument : arguments) System.out.println("argument: " + argument);
-        System.out.write(new byte[] {'n', 'o', ' ', 't', 'e', 'x', 't', ':', ' ', (byte) 0xff, '\r', '\n'});
+        System.out.println("arguments: " + String.join("|", arguments));
         System.err.println("the game runs");
 
         String code = System.getenv("GAME_EXIT");

@@ -2,13 +2,12 @@
 // tests, and so is the player.
 #include "app/online_program.h"
 #include "core/files/files.h"
-#include "core/text/text.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <chrono>
 #include <csignal>
-#include <iostream>
+#include <cstdio>
 #include <thread>
 
 namespace {
@@ -24,53 +23,45 @@ void publish_game(PretendedMinecraft& minecraft) {
     minecraft.publish();
 }
 
-/// Tells on the terminal what the launcher tells its page.
-class Page {
+/// Tells on the terminal what the page hears.
+class Terminal {
 public:
-    explicit Page(OnlineProgram& launcher) : launcher_(launcher) {
-        launcher.listener = [this](const std::string& event, const json::Value& payload) {
-            show(event, payload);
-        };
+    void show_call(const std::string& command, const json::Object& arguments) {
+        std::printf("\n> %s %s\n", command.c_str(), json::write_compact_json(json::Value(arguments)).c_str());
     }
 
-    json::Value call(const std::string& command, json::Object arguments = {}) {
-        std::cout << "\n> " << command << " " << json::write_compact_json(json::Value(arguments))
-                  << std::endl;
-        return launcher_.call(command, std::move(arguments));
+    void show_event(const std::string& event, const json::Value& payload) {
+        if (event == "download-progress")
+            show_progress(payload);
+        else if (event == "microsoft-login-status")
+            std::printf("         sign-in: %s\n", payload.get<std::string>()->c_str());
+        else if (event == "game-status")
+            std::printf("         %s\n", payload.text_at("message").c_str());
+        else if (event == "game-log-line")
+            std::printf("   game | %s\n", payload.text_at("line").c_str());
     }
 
 private:
-    void show(const std::string& event, const json::Value& payload) {
-        if (event == "download-progress") {
-            const std::string stage = payload.text_at("stage"), file = payload.text_at("file");
-            const auto percent = static_cast<int>(*payload.find("percent")->get<std::uint64_t>());
-            if (stage == stage_ && stage != "init" && percent < percent_ + 10)
-                return; // hundreds of them come
-            stage_ = stage;
-            percent_ = percent;
-            std::printf("%5d %%  %-10s %s\n", percent, stage.c_str(), file.c_str());
-        } else if (event == "game-log-line") {
-            std::printf("   game | %s\n", payload.text_at("line").c_str());
-        } else if (event == "game-status") {
-            std::printf("         %s\n", payload.text_at("message").c_str());
-        } else if (event == "microsoft-login-status") {
-            std::printf("         sign-in: %s\n", payload.get<std::string>()->c_str());
-        }
-        std::fflush(stdout);
+    void show_progress(const json::Value& progress) {
+        const std::string stage = progress.text_at("stage"), file = progress.text_at("file");
+        const auto percent = static_cast<int>(*progress.find("percent")->get<std::uint64_t>());
+        const bool is_news = stage != stage_ || stage == "init" || percent == 100 || percent >= percent_ + 10;
+        if (!is_news) return; // hundreds of them come
+        stage_ = stage;
+        percent_ = percent;
+        std::printf("%5d %%  %-10s %s\n", percent, stage.c_str(), file.c_str());
     }
 
-    OnlineProgram& launcher_;
     std::string stage_;
     int percent_ = 0;
 };
 
-void play(Page& page, OnlineProgram& launcher, const json::Object& player,
-          const std::filesystem::path& game_dir) {
+void play(OnlineProgram& launcher, const json::Object& player, const std::filesystem::path& game_dir) {
     using namespace std::chrono;
     const auto begin = steady_clock::now();
-    page.call("launch_game", player);
-    std::cout << "         started after " << duration_cast<milliseconds>(steady_clock::now() - begin).count()
-              << " ms" << std::endl;
+    launcher.call("launch_game", player);
+    std::printf("         started after %d ms\n",
+                static_cast<int>(duration_cast<milliseconds>(steady_clock::now() - begin).count()));
     launcher.wait_for("game-log-line", "line", "the game runs");
     std::this_thread::sleep_for(milliseconds(500));
     write_file_atomic(game_dir / "end", "0"); // the player quits
@@ -82,42 +73,34 @@ void play(Page& page, OnlineProgram& launcher, const json::Object& player,
 
 int main() {
     std::signal(SIGPIPE, SIG_IGN);
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // each line as it happens, into a pipe too
     TemporaryFolder folder;
     PretendedInternet internet;
     PretendedMicrosoft microsoft(internet);
     PretendedMinecraft minecraft(internet);
-    std::cout << "From an empty folder to a running game. The internet, the game and its player are "
-                 "pretended, the\n"
-                 "launcher is the real one and keeps everything in "
-              << folder.path().string() << std::endl;
     publish_game(minecraft);
-
-    OnlineProgram launcher(folder, internet);
-    Page page(launcher);
+    std::printf(
+        "From an empty folder to a running game. The internet, the game and its player are pretended. The\n"
+        "launcher is the real one; it keeps everything in %s, which goes at the end.\n",
+        folder.path().c_str());
     try {
-        const json::Value versions = page.call("get_versions");
-        for (const json::Value& version : *versions.get<json::Array>())
-            std::cout << "         " << version.text_at("id") << std::endl;
-        const json::Value account = page.call("login_microsoft_sisu");
-        std::cout << "         signed in as " << account.text_at("username") << std::endl;
-        const json::Value profile = page.call(
-            "create_profile", {{"name", "Insel"}, {"version", minecraft.version}, {"loader", "vanilla"}});
-        page.call("select_profile", {{"profileId", profile.text_at("id")}});
+        Terminal terminal;
+        OnlineProgram launcher(folder, internet);
+        launcher.caller = [&](auto& command, auto& arguments) { terminal.show_call(command, arguments); };
+        launcher.listener = [&](auto& event, auto& payload) { terminal.show_event(event, payload); };
 
-        const json::Object player = {{"accessToken", account.text_at("accessToken")},
-                                     {"username", account.text_at("username")},
-                                     {"uuid", account.text_at("uuid")}};
-        const std::filesystem::path game_dir =
-            folder / "data/torvane-launcher/profiles" / profile.text_at("id") / ".minecraft";
-        play(page, launcher, player, game_dir);
-        std::cout << "\nFetched " << internet.requests().size()
-                  << " files. Once more, with everything in place:\n";
-        internet.forget_requests();
-        play(page, launcher, player, game_dir);
-        std::cout << "\nFetched " << internet.requests().size() << " files." << std::endl;
+        launcher.call("get_versions");
+        const json::Object player = launcher.sign_in();
+        const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
+        for (const char* where : {"nothing", "everything"}) {
+            internet.forget_requests();
+            std::printf("\nWith %s in place:\n", where);
+            play(launcher, player, game_dir);
+            std::printf("         %zu requests\n", internet.requests().size());
+        }
         return launcher.end();
     } catch (const std::exception& error) {
-        std::cerr << error.what() << std::endl;
+        std::fprintf(stderr, "%s\n", error.what());
         return 1;
     }
 }

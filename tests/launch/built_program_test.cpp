@@ -17,14 +17,9 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     minecraft.publish();
 
     OnlineProgram launcher(folder, internet);
-    const json::Value account = launcher.call("login_microsoft_sisu");
-    const json::Value profile = launcher.call(
-        "create_profile", {{"name", "Insel"}, {"version", minecraft.version}, {"loader", "vanilla"}});
-    launcher.call("select_profile", {{"profileId", profile.text_at("id")}});
-    const json::Value player = json::Object{{"accessToken", account.text_at("accessToken")},
-                                            {"username", account.text_at("username")},
-                                            {"uuid", account.text_at("uuid")}};
-    const json::Value launched = launcher.call("launch_game", *player.get<json::Object>());
+    const json::Object player = launcher.sign_in();
+    const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
+    const json::Value launched = launcher.call("launch_game", player);
     const std::filesystem::path game =
         "/proc/" + std::to_string(*launched.find("pid")->get<std::uint64_t>()) + "/cmdline";
     const auto game_runs = [&] { return !read_file_if_present(game).value_or("").empty(); };
@@ -33,8 +28,6 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     // The page goes: nobody hears the game any more, but it plays on.
     EXPECT_EQ(launcher.end(), 0);
     EXPECT_TRUE(game_runs());
-    const std::filesystem::path game_dir =
-        folder / "data/torvane-launcher/profiles" / profile.text_at("id") / ".minecraft";
     write_file_atomic(game_dir / "end", "0");
     for (int i = 0; i < 1000 && game_runs(); ++i) sleep_for(10ms, {});
     EXPECT_FALSE(game_runs());
@@ -46,8 +39,9 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     };
     EXPECT_EQ(argument_files(), 1);
 
-    Program call(folder, {"call", "launch_game", json::write_compact_json(player)}, Process::Stream::pipe,
-                 folder / "torvane-launcher", internet.environment(Environment::of_process()));
+    Program call(folder, {"call", "launch_game", json::write_compact_json(json::Value(player))},
+                 Process::Stream::pipe, folder / "torvane-launcher",
+                 internet.environment(Environment::of_process()));
     EXPECT_EQ(json::parse(call.line()).text_at("profileName"), "Insel");
     const std::string events = call.errors();
     EXPECT_NE(events.find("Minecraft wurde beendet"), std::string::npos) << events;

@@ -70,7 +70,7 @@ TEST_F(LaunchTest, RunsAGameToItsEnd) {
     const std::string log = read_file(dir / "logs/latest.log");
     for (const std::string& line : std::vector<std::string>{
              "[launcher] Start Profil 'Insel' (" + id + ") mit 1.20.4", "[stdout] no text: \uFFFD",
-             "[stdout] profile: " + id, "[stdout] folder: " + dir.string(), "[stderr] the game runs",
+             "[stdout] profile: " + id, "[stdout] folder: " + dir.string(), "[stderr] a warning",
              "[stdout] the last words", "[launcher] Minecraft ist abgestürzt (Exit-Code 3)"}) {
         EXPECT_NE(log.find("[Torvane]" + line + "\n"), std::string::npos) << line;
     }

@@ -143,6 +143,6 @@ void GameWatch::watch_game_process(const StartedGame& game, std::chrono::steady_
         std::cerr << "Post-Exit-Hook failed: " + std::string(error.what()) + "\n";
     }
 
-    tell(game, exit_code == 0 ? "exited" : "crashed", message, exit_code);
     game.log->write_game_log_line("launcher", message);
+    tell(game, exit_code == 0 ? "exited" : "crashed", message, exit_code);
 }

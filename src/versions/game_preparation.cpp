@@ -208,6 +208,10 @@ void GamePreparation::install_loader(Run& run) {
         }
     });
     const JavaRuntimeInfo java = ensure_java(run, java_range(run.profile, game.java_major), run.stop);
+    // An installer keeps the record that it finds.
+    std::error_code ignored;
+    if (!read_version_record(run.folders, run.version_id))
+        std::filesystem::remove(run.folders.version_record(run.version_id), ignored);
     loaders_.install(run.profile, java.path, run.stop);
 }
 

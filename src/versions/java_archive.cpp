@@ -62,7 +62,9 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
         create_folders(parent);
         if (fs::canonical(parent) != parent || !stays_inside(root, parent, link.target)) continue;
         fs::create_symlink(link.target, link.path);
-    } // The folder is about to count as a whole runtime, also after a power cut.
+    }
+
+    // The folder is about to count as a whole runtime, also after a power cut.
     const Descriptor opened = open_file(root, O_RDONLY | O_DIRECTORY);
     if (syncfs(opened.number()) != 0) throw SystemError(errno);
 }

@@ -105,9 +105,7 @@ public:
     ~WorkFolder() {
         std::error_code ignored;
         fs::remove_all(path_, ignored);
-        fs::remove(path_.parent_path(), ignored); // unless there are others
     }
-    const fs::path& path() const { return path_; }
 
 private:
     fs::path path_;
@@ -124,8 +122,9 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
 
     const AdoptiumPackage package = choose_package(web_, major, stop);
     if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
-    const fs::path archive = child_of(work_folder_ / name, package.name);
-    const WorkFolder work(work_folder_ / name);
+    const fs::path work_path = data_dir_ / (name + ".download"); // beside "java", where each folder counts
+    const fs::path archive = child_of(work_path, package.name);
+    const WorkFolder work(work_path);
 
     std::uint32_t told = 0;
     auto tell = [&](std::uint32_t percent) { events_.send("java-download-progress", percent, cause); };
@@ -150,14 +149,17 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     }
     tell(100);
 
-    const fs::path unpacked = work.path() / "runtime";
-    unpack_java_runtime(archive, unpacked, stop);
-    if (!find_java_in_dir(unpacked)) throw Error("Java-Binary nach Extraktion nicht gefunden");
-
     const fs::path runtime = folder_ / name;
-    create_folders(folder_);
-    remove_folder(runtime);
-    fs::rename(unpacked, runtime);
+    try {
+        const fs::path unpacked = work_path / "runtime";
+        unpack_java_runtime(archive, unpacked, stop);
+        if (!find_java_in_dir(unpacked)) throw Error("Java-Binary nach Extraktion nicht gefunden");
+        create_folders(folder_);
+        remove_folder(runtime);
+        fs::rename(unpacked, runtime);
+    } catch (const fs::filesystem_error& error) {
+        throw SystemError(error.code().value());
+    }
     const std::string program = find_java_in_dir(runtime).value_or(runtime);
     return {true, program, java_major_version(program, stop).value_or(major), "bundled"};
 }

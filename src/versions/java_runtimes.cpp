@@ -98,8 +98,8 @@ std::optional<std::uint32_t> parse_java_version(std::string_view first_line) {
 
 JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment& environment, http::Web& web,
                            Events& events)
-    : folder_(launcher_data_dir / "java"), work_folder_(launcher_data_dir / "java-downloads"),
-      environment_(environment), web_(web), events_(events) {}
+    : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
+      events_(events) {}
 
 std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
                                                               std::stop_token stop, bool* starts) const {

@@ -58,8 +58,7 @@ private:
     JavaRuntimeInfo java_home(std::stop_token stop) const;
     JavaRuntimeInfo java_on_path(std::stop_token stop) const;
 
-    const std::filesystem::path folder_;
-    const std::filesystem::path work_folder_; // beside it: what is being downloaded and unpacked
+    const std::filesystem::path data_dir_, folder_;
     const Environment& environment_;
     http::Web& web_;
     Events& events_;

@@ -22,12 +22,17 @@ std::vector<std::string> files_in(const std::filesystem::path& folder, std::stri
 } // namespace
 
 TEST_F(LaunchTest, RunsAGameToItsEnd) {
+    const std::filesystem::path wrapper = folder / "wrapper";
+    write_file_atomic(wrapper,
+                      "#!/bin/sh\nprintf 'no text: \\377\\r\\n'\n[ $1 = -x ] && shift && exec \"$@\"\n");
+    std::filesystem::permissions(wrapper, std::filesystem::perms(0755));
     const std::string id =
         create_profile("Insel", {{"useCustomMemorySettings", true},
                                  {"maxRamMb", 300u},
                                  {"minRamMb", 100u},
                                  {"useCustomHooks", true},
                                  {"gamePreLaunchHook", " pwd > before "},
+                                 {"gameWrapperHook", wrapper.string() + " -x"},
                                  {"gamePostExitHook", "cp logs/latest.log after; exit 4"}});
     const std::filesystem::path dir = game_dir(id);
     json::Object arguments = player("anna");
@@ -64,13 +69,15 @@ TEST_F(LaunchTest, RunsAGameToItsEnd) {
 
     const std::string log = read_file(dir / "logs/latest.log");
     for (const std::string& line : std::vector<std::string>{
-             "[launcher] Start Profil 'Insel' (" + id + ") mit 1.20.4", "[stdout] profile: " + id,
-             "[stdout] folder: " + dir.string(), "[stdout] argument: token-of-anna",
-             "[stdout] argument: Meine \"Welt\"", "[stdout] no text: \uFFFD", "[stderr] the game runs",
+             "[launcher] Start Profil 'Insel' (" + id + ") mit 1.20.4", "[stdout] no text: \uFFFD",
+             "[stdout] profile: " + id, "[stdout] folder: " + dir.string(), "[stderr] a warning",
              "[stdout] the last words", "[launcher] Minecraft ist abgestürzt (Exit-Code 3)"}) {
         EXPECT_NE(log.find("[Torvane]" + line + "\n"), std::string::npos) << line;
     }
-    EXPECT_EQ(log.find("argument: -x"), std::string::npos) << "part of the world's name";
+    for (const char* given : {"|--accessToken|token-of-anna|", "|--quickPlaySingleplayer|Meine \"Welt\"\n"}) {
+        EXPECT_NE(log.find(given), std::string::npos) << given << " in " << log;
+    }
+    EXPECT_NE(log.find("memory: 3"), std::string::npos) << log;
     EXPECT_NE(read_file(dir / "after").find("the last words"), std::string::npos);
     EXPECT_EQ(read_file(dir / "options.txt"),
               "fullscreen:false\noverrideWidth:854\noverrideHeight:480\nnarrator:0\n");
@@ -155,9 +162,7 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
     call("launch_game", player("anna"));
     launcher.wait_for_work();
     const std::string log = read_file(game_dir(id) / "logs/latest.log");
-    EXPECT_NE(log.find("argument: anna\n[Torvane][stdout] argument: token:token-of-anna:anna\n"),
-              std::string::npos)
-        << log;
+    EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
 }
 
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {

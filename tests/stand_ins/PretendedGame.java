@@ -9,12 +9,12 @@ import java.nio.file.Paths;
  */
 public final class PretendedGame {
     public static void main(String[] arguments) throws Exception {
+        System.err.println("a warning");
         System.out.println("memory: " + Runtime.getRuntime().maxMemory() / (1 << 20) + " MB");
         System.out.println("profile: " + System.getProperty("torvane.profile"));
         System.out.println("folder: " + Paths.get("").toAbsolutePath());
-        for (String argument : arguments) System.out.println("argument: " + argument);
-        System.out.write(new byte[] {'n', 'o', ' ', 't', 'e', 'x', 't', ':', ' ', (byte) 0xff, '\r', '\n'});
-        System.err.println("the game runs");
+        System.out.println("arguments: " + String.join("|", arguments));
+        System.out.println("the game runs");
 
         String code = System.getenv("GAME_EXIT");
         Path end = Paths.get("end");

@@ -209,6 +209,8 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
         EXPECT_EQ(installed.loaderVersion, "0.15");
         EXPECT_EQ(program, data / "java/jre-17/bin/java");
+        EXPECT_FALSE(std::filesystem::exists(
+            shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json"));
         write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
                           R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4",
                               "arguments":{"jvm":["-Dloader"],"game":["--loader"]},
@@ -226,8 +228,11 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     EXPECT_FALSE(game.names_all_game_arguments);
     EXPECT_EQ(game.natives_dir, shared / "versions/fabric-loader-0.15-1.20.4/natives");
 
-    loaders.install = nullptr;
     requests();
+    std::filesystem::resize_file(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
+                                 9);
+    EXPECT_EQ(prepare().main_class, "Loader"); // installed anew
+    loaders.install = nullptr;
     prepare();
     EXPECT_EQ(requests(), "");
     write_file_atomic(game.class_path[0], "LOADER");

@@ -116,7 +116,7 @@ TEST_F(JavaDownloadTest, InstallsADevelopmentKitWhereThereIsNoRuntime) {
     EXPECT_EQ(read_file(own / "jre-21/jdk-21/legal/sql/LICENSE"), "license");
     EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/out"));
     EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/absolute"));
-    EXPECT_FALSE(std::filesystem::exists(data / "java-downloads"));
+    EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
 
     heard.clear();
     requests();
@@ -142,7 +142,7 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
         kits = jdk;
         EXPECT_EQ(error_of([&] { java.download_java_runtime(21); }), text);
         EXPECT_EQ(list().find("jre-21"), std::string::npos);
-        EXPECT_FALSE(std::filesystem::exists(data / "java-downloads")) << text;
+        EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download")) << text;
     }
     runtimes = package(damaged);
     EXPECT_NE(error_of([&] { java.download_java_runtime(21); }), "");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/files.h"
+#include "stand_ins/error_of.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"
 #include "versions/version_commands.h"
@@ -52,14 +53,3 @@ protected:
         return asked;
     }
 };
-
-/// The text of the error that the body throws; empty when it throws none.
-template <class Body>
-std::string error_of(Body body) {
-    try {
-        body();
-        return {};
-    } catch (const Error& error) {
-        return error.what();
-    }
-}

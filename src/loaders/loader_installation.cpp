@@ -29,22 +29,12 @@ void refuse_path(const std::string& version) {
         throw Error("Ungültige Version: " + version);
 }
 
-/// Nothing when the file is missing or damaged.
-std::optional<json::Value> read_json(const fs::path& file) {
-    try {
-        if (const std::optional<std::string> text = read_file_if_present(file)) return json::parse(*text);
-    } catch (const json::ReadError&) {
-    }
-    return {};
-}
-
-/// The libraries that a loader's record names. Throws when one would lie outside their folder.
-std::vector<GameLibrary> libraries_of(const json::Value& record, const GameFolders& folders) {
-    VersionDetail loader;
+/// The libraries in a service's record. The rest of it is read when the game starts.
+std::vector<Library> read_libraries(const std::string& text) {
+    const json::Value record = json::parse(text);
     const json::Value* libraries = record.find("libraries");
-    if (libraries != nullptr && libraries->get<json::Array>() != nullptr)
-        loader.libraries = json::read_record_value<std::vector<Library>>(*libraries);
-    return collect_libraries(loader, nullptr, folders);
+    if (libraries == nullptr || libraries->get<json::Array>() == nullptr) return {};
+    return json::read_record_value<std::vector<Library>>(*libraries);
 }
 
 /// Installers refuse a folder in which no launcher has left its profiles.
@@ -86,18 +76,21 @@ std::string LoaderInstallation::install(const Profile& profile, const std::strin
 }
 
 void LoaderInstallation::install_from_service(const Profile& profile, std::stop_token stop) {
-    const GameFolders folders(settings_.resolve_game_dir());
     const fs::path file = record_of(profile);
-    std::vector<GameLibrary> libraries;
-    if (const std::optional<json::Value> record = read_json(file)) {
-        libraries = libraries_of(*record, folders);
+    VersionDetail loader;
+    std::string answer;
+    if (std::optional<VersionDetail> record = read_version_record(file)) {
+        loader = std::move(*record);
     } else {
-        const std::string path = "/" + percent_encode(profile.version) + "/" +
-                                 percent_encode(*profile.loaderVersion) + "/profile/json";
-        const std::string answer = fetch_loader_text(web_, profile.loader, path, stop);
-        libraries = libraries_of(json::parse(answer), folders);
-        write_file_atomic(file, answer);
+        answer = fetch_loader_text(web_, profile.loader,
+                                   "/" + percent_encode(profile.version) + "/" +
+                                       percent_encode(*profile.loaderVersion) + "/profile/json",
+                                   stop);
+        loader.libraries = read_libraries(answer);
     }
+    const std::vector<GameLibrary> libraries =
+        collect_libraries(loader, nullptr, GameFolders(settings_.resolve_game_dir()));
+    if (!answer.empty()) write_file_atomic(file, answer); // it names no file outside that folder
     for_each_parallel(libraries, parallel_downloads(settings_.load_settings_or_default()), stop,
                       [&](const GameLibrary& library, std::stop_token inner) {
                           if (library.jar && !library.jar->url.empty())

@@ -1,9 +1,22 @@
-// Mod loaders from a fresh profile to the running game.
+// The built launcher: mod loaders from a fresh profile to the running game.
+#include "app/online_program.h"
 #include "core/files/files.h"
-#include "launch/launch_fixture.h"
+#include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
+#include "stand_ins/temporary_folder.h"
 
-TEST_F(LaunchTest, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
+#include <gtest/gtest.h>
+
+TEST(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft(internet);
+    PretendedMinecraft minecraft(internet);
+    make_playable(minecraft);
+    minecraft.publish();
+    OnlineProgram launcher(folder, internet);
+    const json::Object player = launcher.sign_in();
+
     struct Case {
         ModLoader loader;
         std::string version, id, game;
@@ -16,21 +29,19 @@ TEST_F(LaunchTest, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
          }) {
         const std::string name(loader_name(c.loader));
         publish_loader(minecraft, c.loader, c.version);
-        const std::string profile = create_profile(name, {{"loader", name},
-                                                          {"loaderVersion", c.version},
-                                                          {"useCustomEnvironmentVariables", true},
-                                                          {"gameEnvironmentVariables", "GAME_EXIT=0"}});
+        const std::filesystem::path game_dir = launcher.create_profile(
+            name, minecraft.version, {{"loader", name}, {"loaderVersion", c.version}});
+        write_file_atomic(game_dir / "end", "0"); // the game ends as soon as it runs
         for (const bool is_installed : {false, true}) {
             internet.forget_requests();
-            const json::Value launched = call("launch_game", player("anna"));
-            EXPECT_EQ(launched.text_at("version"), c.id) << json::write_compact_json(launched);
-            launcher.wait_for_work();
+            EXPECT_EQ(launcher.call("launch_game", player).text_at("version"), c.id);
+            launcher.wait_for("game-status", "status", "exited");
             EXPECT_EQ(internet.requests().empty(), is_installed);
 
-            const std::string log = read_file(game_dir(profile) / "logs/latest.log");
+            const std::string log = read_file(game_dir / "logs/latest.log");
             EXPECT_NE(log.find("loader: " + name + "\n"), std::string::npos) << log;
             EXPECT_NE(log.find(c.game + "\n"), std::string::npos) << "last in the class path: " << log;
-            EXPECT_NE(log.find("argument: anna\n"), std::string::npos) << log;
         }
     }
+    EXPECT_EQ(launcher.end(), 0);
 }

@@ -54,9 +54,8 @@ LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& 
 bool LoaderInstallation::is_installed(const Profile& profile) const {
     if (profile.loader == ModLoader::vanilla) return true;
     if (profile.version.empty() || !is_there(record_of(profile))) return false;
-    // An installer writes the record first. It is removed when it has done the rest, too.
-    const bool has_installer = profile.loader == ModLoader::forge || profile.loader == ModLoader::neoforge;
-    return !has_installer || !profile.loaderVersion || !is_there(installer_of(profile).path);
+    // An installer writes the record first. It goes itself when it has done the rest, too.
+    return !profile.loaderVersion || !is_there(installer_of(profile).path);
 }
 
 std::string LoaderInstallation::install(const Profile& profile, const std::string& java,
@@ -76,7 +75,8 @@ std::string LoaderInstallation::install(const Profile& profile, const std::strin
 }
 
 void LoaderInstallation::install_from_service(const Profile& profile, std::stop_token stop) {
-    const fs::path file = record_of(profile);
+    const GameFolders folders(settings_.resolve_game_dir());
+    const fs::path file = folders.version_record(installed_version_id(profile));
     VersionDetail loader;
     std::string answer;
     if (std::optional<VersionDetail> record = read_version_record(file)) {
@@ -88,8 +88,7 @@ void LoaderInstallation::install_from_service(const Profile& profile, std::stop_
                                    stop);
         loader.libraries = read_libraries(answer);
     }
-    const std::vector<GameLibrary> libraries =
-        collect_libraries(loader, nullptr, GameFolders(settings_.resolve_game_dir()));
+    const std::vector<GameLibrary> libraries = collect_libraries(loader, nullptr, folders);
     if (!answer.empty()) write_file_atomic(file, answer); // it names no file outside that folder
     for_each_parallel(libraries, parallel_downloads(settings_.load_settings_or_default()), stop,
                       [&](const GameLibrary& library, std::stop_token inner) {

@@ -26,14 +26,9 @@ protected:
                                          internet.environment(Environment::of_process()));
     }
 
-    /// The result of one call; events are passed over.
+    /// The result of one call.
     static json::Value call(Program& program, const std::string& command, json::Object arguments = {}) {
-        program.send(json::write_compact_json(json::Value(
-                         json::Object{{"id", 1}, {"command", command}, {"args", std::move(arguments)}})) +
-                     "\n");
-        json::Value answer;
-        do answer = json::parse(program.line());
-        while (answer.find("event"));
+        json::Value answer = json::parse(program.call(command, std::move(arguments)));
         EXPECT_TRUE(answer.find("ok")) << command << ": " << answer.text_at("error");
         return answer["ok"];
     }

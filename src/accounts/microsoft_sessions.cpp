@@ -15,6 +15,10 @@ constexpr std::string_view session_expired =
 constexpr std::int64_t renewal_age = 72000; // seconds: 20 hours
 constexpr std::int64_t fresh_age = 300;
 
+bool has_refresh_token(const Account& account) {
+    return account.refreshToken && !account.refreshToken->empty();
+}
+
 /// A renewed account holds the token that the vault got first; one with another token has changed since.
 void store_renewed_account(SavedAccounts& saved, const Account& renewed) {
     Account* stored = find_account_by_session(saved, renewed.sessionId);
@@ -42,7 +46,7 @@ std::string MicrosoftSessions::resolve_minecraft_session(const std::string& refe
 }
 
 bool MicrosoftSessions::is_renewal_due(const Account& account) const {
-    return account.refreshToken && !account.refreshToken->empty() && !was_issued_within(account, renewal_age);
+    return has_refresh_token(account) && !was_issued_within(account, renewal_age);
 }
 
 bool MicrosoftSessions::was_issued_within(const Account& account, std::int64_t seconds) const {
@@ -51,29 +55,32 @@ bool MicrosoftSessions::was_issued_within(const Account& account, std::int64_t s
     return account.issuedAt && *account.issuedAt > now - seconds && *account.issuedAt < now + renewal_age;
 }
 
-Account MicrosoftSessions::silently_renew_microsoft_session(const Account& account, bool force,
-                                                            std::stop_token stop) {
-    auto renewal = run_apart(
-        tasks_, [this, account, force](std::stop_token quitting) { return renew(account, force, quitting); });
-    return *renewal->wait(stop);
-}
-
-Account MicrosoftSessions::renew(const Account& account, bool force, std::stop_token stop) {
-    std::unique_lock lock(renewal_mutex_);
-    if (stop.stop_requested()) throw Stopped();
-
-    // Whoever waited for another renewal finds its result in the vault.
-    Account current = account;
+bool MicrosoftSessions::update_and_check(Account& account, bool force) const {
     try {
         SavedAccounts saved = vault_.load_vault();
         const Account* stored = find_account_by_session(saved, account.sessionId);
-        if (!stored) return account; // signed out meanwhile
-        current = *stored;
+        if (!stored) return false; // signed out meanwhile
+        account = *stored;
     } catch (const Error&) {
         // The account at hand is as good as the vault's.
     }
-    if (!force && was_issued_within(current, fresh_age)) return current;
-    if (!current.refreshToken) return current;
+    return has_refresh_token(account) && (force || !was_issued_within(account, fresh_age));
+}
+
+Account MicrosoftSessions::silently_renew_microsoft_session(const Account& account, bool force,
+                                                            std::stop_token stop) {
+    Account current = account;
+    if (!update_and_check(current, force)) return current;
+    auto renewal = run_apart(
+        tasks_, [this, current, force](std::stop_token quitting) { return renew(current, force, quitting); });
+    return *renewal->wait(stop);
+}
+
+Account MicrosoftSessions::renew(Account current, bool force, std::stop_token stop) {
+    std::unique_lock lock(renewal_mutex_);
+    if (stop.stop_requested()) throw Stopped();
+    // Whoever waited for another renewal finds its result in the vault.
+    if (!update_and_check(current, force)) return current;
 
     try {
         Account renewed = refresh_microsoft_tokens(*current.refreshToken, vault_, web_, clock_, log_, stop);

@@ -35,7 +35,9 @@ public:
     void renew_due_accounts(std::stop_token stop);
 
 private:
-    Account renew(const Account& account, bool force, std::stop_token stop);
+    Account renew(Account current, bool force, std::stop_token stop);
+    /// Makes the account what the vault has of it, and says whether it is to be renewed.
+    bool update_and_check(Account& account, bool force) const;
     bool was_issued_within(const Account& account, std::int64_t seconds) const;
     /// False when there was nothing to sign out any more.
     bool sign_out(const Account& rejected);
@@ -48,6 +50,5 @@ private:
     Events& events_;
     const Clock& clock_;
     DiagnosticLog& log_;
-    std::mutex
-        renewal_mutex_; // held for a whole renewal, its requests included; taken before the vault's locks
+    std::mutex renewal_mutex_; // held for a whole renewal with its requests; taken before the vault's locks
 };

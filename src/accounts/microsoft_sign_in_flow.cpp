@@ -144,13 +144,14 @@ Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Event
                               {"TokenType", "JWT"}});
     const std::string device_token = required(device.text_at("Token"));
 
-    const std::string challenge = to_base64url(*from_hex(sha256_hex(code_verifier)));
+    Digest challenge(DigestKind::sha256);
+    challenge.add(code_verifier);
     const json::Value sign_in =
         requests.post_signed("Authenticate", at.xboxSisu + "/authenticate",
                              {{"AppId", at.clientId},
                               {"DeviceToken", device_token},
                               {"Offers", json::Array{at.xbox_scope(), "offline_access"}},
-                              {"Query", Object{{"code_challenge", challenge},
+                              {"Query", Object{{"code_challenge", to_base64url(challenge.bytes())},
                                                {"code_challenge_method", "S256"},
                                                {"prompt", "select_account"},
                                                {"state", state}}},

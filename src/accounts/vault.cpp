@@ -90,8 +90,17 @@ void Vault::delete_vault_file() {
     std::error_code error;
     std::filesystem::remove(file_, error);
     if (error) throw SystemError(error.value());
-    std::lock_guard kept_lock(kept_mutex_);
-    kept_.clear();
+    {
+        std::lock_guard kept_lock(kept_mutex_);
+        kept_.clear();
+    }
+    if (!std::filesystem::exists(key_file_, error)) return;
+    try {
+        load_vault_key();
+    } catch (const Error&) {
+        // It opens nothing any more, and would keep every later sign-in from being stored.
+        std::filesystem::remove(key_file_, error);
+    }
 }
 
 SavedAccounts Vault::read_vault_file() const {

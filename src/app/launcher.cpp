@@ -7,6 +7,7 @@
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
+#include "social/connection_commands.h"
 #include "versions/version_commands.h"
 
 #include <fcntl.h>
@@ -47,7 +48,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       microsoft_sessions_(vault_, account_generation_, profiles_, web_, tasks_, events_, clock_, log_),
       microsoft_sign_in_(vault_, account_generation_, web_, sign_in_window(environment_, program), tasks_,
                          events_, clock_, log_),
-      minecraft_identity_(web_, account_generation_, clock_), game_downloads_(web_),
+      minecraft_identity_(web_, account_generation_, clock_),
+      torvane_sign_in_(vault_, consents_, web_, environment_), game_downloads_(web_),
       versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
       java_(folders_.launcher_data_dir(), environment_, web_, events_),
       loaders_(settings_, game_downloads_, web_, environment_),
@@ -55,6 +57,12 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
                    {.is_installed = [this](const Profile& profile) { return loaders_.is_installed(profile); },
                     .install = [this](const Profile& profile, const std::string& java,
                                       std::stop_token stop) { loaders_.install(profile, java, stop); }}),
+      social_session_(profiles_),
+      session_renewal_(social_session_, vault_, account_generation_, web_, tasks_, environment_, log_),
+      social_api_(social_session_, session_renewal_, web_, clock_),
+      social_connection_(social_session_, session_renewal_, social_api_, vault_),
+      account_link_(social_connection_, social_api_, social_session_, microsoft_sessions_, vault_,
+                    account_generation_, web_, tasks_, clock_),
       game_watch_(running_games_, profiles_, events_, tasks_, clock_, environment_),
       game_launch_(settings_, profiles_, running_games_, preparation_, game_watch_, events_, clock_,
                    environment_),
@@ -66,8 +74,15 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
-    add_account_commands(commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_,
-                         log_, {});
+    add_account_commands(
+        commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_, log_,
+        {.disconnect = [this](std::stop_token stop) { social_connection_.disconnect_social_session(stop); },
+         .sync_torvane_account_link =
+             [this](const Account& active, std::stop_token stop) {
+                 account_link_.sync_torvane_account_link(active, stop);
+             }});
+    add_connection_commands(commands_, torvane_sign_in_, social_session_, social_connection_, account_link_,
+                            vault_, account_generation_);
     add_version_commands(
         commands_, versions_, java_, profiles_, preparation_,
         [this](const std::string& profile_id) { return running_games_.begin_profile_launch(profile_id); });

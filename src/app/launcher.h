@@ -6,6 +6,7 @@
 #include "accounts/microsoft_sessions.h"
 #include "accounts/microsoft_sign_in.h"
 #include "accounts/minecraft_identity.h"
+#include "accounts/torvane_sign_in.h"
 #include "accounts/vault.h"
 #include "core/clock.h"
 #include "core/commands.h"
@@ -22,6 +23,11 @@
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
 #include "settings/settings.h"
+#include "social/account_link.h"
+#include "social/session_renewal.h"
+#include "social/social_api.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
 #include "versions/game_preparation.h"
 
 #include <filesystem>
@@ -74,11 +80,17 @@ private:
     MicrosoftSessions microsoft_sessions_;
     MicrosoftSignIn microsoft_sign_in_;
     MinecraftIdentity minecraft_identity_;
+    TorvaneSignIn torvane_sign_in_;
     GameDownloads game_downloads_;
     VersionList versions_;
     JavaRuntimes java_;
     LoaderInstallation loaders_;
     GamePreparation preparation_;
+    SocialSession social_session_;
+    SessionRenewal session_renewal_;
+    SocialApi social_api_;
+    SocialConnection social_connection_;
+    AccountLink account_link_;
     GameWatch game_watch_;
     GameLaunch game_launch_;
     LaunchPreparation launch_preparation_;

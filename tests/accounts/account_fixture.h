@@ -11,6 +11,8 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <iostream>
+#include <sstream>
 
 /// As long as this lives, no file of this process grows: the disk is full.
 class FullDisk {
@@ -62,10 +64,11 @@ protected:
     AccountGeneration generation;
     Events events;
 
-    OnlineAccountTest() { testing::internal::CaptureStderr(); }
+    OnlineAccountTest() { std::cerr.rdbuf(errors_.rdbuf()); }
+    ~OnlineAccountTest() override { std::cerr.rdbuf(standard_error_); }
 
     void TearDown() override {
-        const std::string told = testing::internal::GetCapturedStderr() + logged() + heard();
+        const std::string told = errors_.str() + logged() + heard();
         EXPECT_EQ(told.find("-token-"), std::string::npos) << told;
     }
 
@@ -77,7 +80,9 @@ protected:
     }
 
 private:
-    mutable std::mutex mutex_;
+    std::streambuf* const standard_error_ = std::cerr.rdbuf();
+    std::ostringstream errors_;
+    mutable std::mutex mutex_; // guards heard_
     std::string heard_;
     Events::Subscription listening_ = events.listen("", [this](const Event& event) {
         std::lock_guard lock(mutex_);

@@ -79,6 +79,12 @@ TEST_F(MicrosoftSessionsTest, OnlyWhatIsOldEnoughIsRenewed) {
     EXPECT_TRUE(is_due(-365 * 24 * hour)); // signed in while the clock was wrong
     EXPECT_FALSE(is_due(std::nullopt, ""));
     EXPECT_FALSE(is_due(std::nullopt, std::nullopt));
+
+    Account anna = stored_account("anna");
+    anna.refreshToken = "";
+    store({anna});
+    EXPECT_EQ(sessions.silently_renew_microsoft_session(anna, true, {}), anna);
+    EXPECT_EQ(token_requests(), 0u);
 }
 
 TEST_F(MicrosoftSessionsTest, WhoeverAsksDuringARenewalGetsItsResult) {

@@ -54,7 +54,8 @@ protected:
         throw Stopped();
     }
     void wait_for_window() const {
-        while (windows == 0) std::this_thread::sleep_for(1ms);
+        for (int i = 0; i < 10'000 && windows == 0; ++i) std::this_thread::sleep_for(1ms);
+        EXPECT_EQ(windows, 1);
     }
 };
 

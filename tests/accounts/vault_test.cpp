@@ -135,14 +135,11 @@ TEST_F(VaultTest, KeepsARenewedTokenUntilItCanBeWritten) {
     };
     vault.change([](SavedAccounts& saved) { saved.socialRefreshToken = "first"; });
     const std::string on_disk = read_file(vault_file);
-
-    // A folder in the place of the temporary file's name can't be had; one in the vault's own place can.
-    fs::rename(vault_file, folder / "aside");
-    fs::create_directory(vault_file);
-    EXPECT_FALSE(renew("first", "second"));
-    EXPECT_FALSE(renew("second", "third"));
-    fs::remove(vault_file);
-    fs::rename(folder / "aside", vault_file);
+    {
+        const FullDisk full;
+        EXPECT_FALSE(renew("first", "second"));
+        EXPECT_FALSE(renew("second", "third"));
+    }
     EXPECT_EQ(vault.load_vault().socialRefreshToken, "third");
     EXPECT_EQ(read_file(vault_file), on_disk);
 
@@ -151,11 +148,10 @@ TEST_F(VaultTest, KeepsARenewedTokenUntilItCanBeWritten) {
     EXPECT_TRUE(renew("third", "fourth"));
 
     // A sign-out that comes later has the last word.
-    fs::rename(vault_file, folder / "aside");
-    fs::create_directory(vault_file);
-    EXPECT_FALSE(renew("fourth", "fifth"));
-    fs::remove(vault_file);
-    fs::rename(folder / "aside", vault_file);
+    {
+        const FullDisk full;
+        EXPECT_FALSE(renew("fourth", "fifth"));
+    }
     vault.change([](SavedAccounts& saved) { saved.socialRefreshToken.reset(); });
     EXPECT_EQ(vault.load_vault().socialRefreshToken, std::nullopt);
 }
@@ -163,11 +159,18 @@ TEST_F(VaultTest, KeepsARenewedTokenUntilItCanBeWritten) {
 TEST_F(VaultTest, DeletingItForgetsWhatWasKeptToo) {
     vault.delete_vault_file();
     store({stored_account("anna")});
-    const std::string key = read_file(key_file);
     fs::remove(key_file);
     EXPECT_FALSE(vault.change_or_keep([](SavedAccounts& saved) { saved.socialRefreshToken = "kept"; }));
     vault.delete_vault_file();
     EXPECT_EQ(vault.load_vault(), SavedAccounts());
+
+    // A data folder from another machine: forgetting its accounts makes room for new ones.
+    store({stored_account("anna")});
+    fs::remove(secret_file);
+    EXPECT_NE(error_of_loading(), "");
+    vault.delete_vault_file();
+    store({stored_account("ben")});
+    EXPECT_EQ(vault.load_vault().microsoftAccounts.size(), 1u);
 }
 
 TEST_F(VaultTest, IsWholeWhenItsWriterIsKilled) {

@@ -46,6 +46,17 @@ public:
         }
     }
 
+    /// The line that answers one call; events are passed over.
+    std::string call(const std::string& command, json::Object arguments = {}) {
+        send(json::write_compact_json(
+                 json::Value(json::Object{{"id", 1}, {"command", command}, {"args", std::move(arguments)}})) +
+             "\n");
+        std::string answer;
+        do answer = line();
+        while (answer.starts_with(R"({"event")"));
+        return answer;
+    }
+
     std::string errors() {
         std::string text;
         char piece[4096];

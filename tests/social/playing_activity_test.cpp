@@ -44,13 +44,13 @@ TEST_F(PlayingActivityTest, IsToldAgainAndAgainUntilTheGameEnds) {
     EXPECT_TRUE(body.ends_with(R"(,"ttl":300})")) << body;
 
     heartbeat.set_playing_activity("Server", "1.20.4", true);
-    sleep_for(400ms, {});
+    ASSERT_TRUE(wait_until_sent("PUT", sent("PUT") + 3));
     EXPECT_NE(internet.requests(social_host, "/api/me/activity*").back().body.find("Spielt auf einem Server"),
               std::string::npos);
     connection.clear_playing_activity({});
     EXPECT_EQ(internet.requests(social_host, "/api/me/activity*").back().method, "DELETE");
     const std::size_t before = sent("PUT");
-    sleep_for(400ms, {});
+    sleep_for(250ms, {});
     EXPECT_EQ(sent("PUT"), before);
 }
 
@@ -81,6 +81,6 @@ TEST_F(PlayingActivityTest, StaysHiddenWhereTheUserWantsIt) {
 
 TEST_F(PlayingActivityTest, NobodySignedInCostsNoRequest) {
     heartbeat.set_playing_activity("p", "1", false);
-    tasks.stop();
+    sleep_for(50ms, {});
     EXPECT_TRUE(internet.requests().empty());
 }

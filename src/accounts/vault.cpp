@@ -147,7 +147,8 @@ std::string Vault::load_vault_key() const {
             "Vault-Schlüssel ist beschädigt. Lösche vault.key und vault.dat und melde dich erneut an.");
     }
     // A new key would open nothing that is there.
-    if (!content && std::filesystem::exists(file_)) {
+    std::error_code error;
+    if (!content && (std::filesystem::exists(file_, error) || error)) {
         throw Error(
             "vault.key fehlt. Stelle die Datei wieder her, oder lösche vault.dat und melde dich erneut an.");
     }

@@ -21,7 +21,7 @@ void measure_game_start() {
 
     json::Object player;
     auto start = [&](OnlineProgram& launcher) {
-        const double time = milliseconds([&] { launcher.call("launch_game", player); });
+        const double time = milliseconds([&] { launcher.run("launch_game", player); });
         launcher.wait_for("game-status", "status", "exited");
         return time;
     };

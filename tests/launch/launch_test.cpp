@@ -113,6 +113,7 @@ TEST_F(LaunchTest, TwoGamesAtOnceAndBothAreEnded) {
     EXPECT_EQ(one.get().text_at("profileName") == "one", again.get().text_at("profileName") != "one");
     EXPECT_EQ(two.get().text_at("profileName"), "two");
     EXPECT_EQ(text_of(call("kill_profile_instance", {{"profileId", ids[1]}})), "true");
+    EXPECT_EQ(call("list_game_instances").get<json::Array>()->size(), 1u);
     wait_for("(Exit-Code 143)");
     EXPECT_EQ(text_of(call("kill_game")), "true");
     launcher.wait_for_work();

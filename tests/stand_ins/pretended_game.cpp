@@ -1,8 +1,10 @@
 #include "stand_ins/pretended_game.h"
 
 #include "core/files/files.h"
+#include "stand_ins/launcher_program.h"
 
 void make_playable(PretendedMinecraft& minecraft) {
     minecraft.record["downloads"]["client"] =
-        minecraft.serve(minecraft.file_host, "/client.jar", read_file(PRETENDED_GAME));
+        minecraft.serve(minecraft.file_host, "/client.jar",
+                        read_file(launcher_program().parent_path() / "pretended-game.jar"));
 }

@@ -68,8 +68,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
                   environment_),
       game_launch_(settings_, profiles_, running_games_, preparation_, game_watch_, events_, clock_,
                    environment_),
-      launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, game_launch_,
-                          events_) {
+      launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, social_connection_,
+                          social_session_, game_launch_, tasks_, events_) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
         profiles_.apply_settings_to_profiles(saved);
     });

@@ -16,17 +16,6 @@ constexpr std::size_t longest_line = 1 << 20; // what is longer comes in parts
 /// output open for much longer.
 constexpr std::chrono::seconds patience_with_output(1);
 
-/// What comes after the game's end is of no use to anybody who could be told that it failed.
-template <class Body>
-void pass_over_errors(Body body) {
-    try {
-        body();
-    } catch (const Stopped&) {
-        throw;
-    } catch (const Error&) {
-    }
-}
-
 } // namespace
 
 GameWatch::GameWatch(RunningGames& running, Profiles& profiles, SocialConnection& social,

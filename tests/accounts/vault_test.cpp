@@ -82,8 +82,8 @@ TEST_F(VaultTest, WhatCannotBeReadIsLeftAlone) {
         {"a changed byte", "Vault konnte nicht entschlüsselt werden — Schlüssel geändert?",
          [&] {
              std::string changed = whole;
-             char& letter = changed[whole.rfind('"') - 10];
-             letter = letter == 'A' ? 'B' : 'A'; // Base64 all the same
+             char& digit = changed[whole.rfind('"') - 10];
+             digit = digit == 'A' ? 'B' : 'A';
              write_file_atomic(vault_file, changed);
          }},
         {"a later version", "Vault-Version 2 wird nicht unterstützt",

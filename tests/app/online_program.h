@@ -58,7 +58,7 @@ public:
 
 private:
     static std::filesystem::path install(const std::filesystem::path& folder) {
-        std::filesystem::copy_file(LAUNCHER_PROGRAM, folder / "torvane-launcher",
+        std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
                                    std::filesystem::copy_options::skip_existing);
         PretendedMicrosoft::install_window(folder);
         return folder / "torvane-launcher";

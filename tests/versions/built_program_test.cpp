@@ -3,6 +3,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/text/text.h"
+#include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -19,7 +20,7 @@ protected:
     };
 
     Answer call(const std::string& command, const std::string& arguments = "{}") {
-        Program program(folder, {"call", command, arguments}, Process::Stream::pipe, LAUNCHER_PROGRAM,
+        Program program(folder, {"call", command, arguments}, Process::Stream::pipe, launcher_program(),
                         internet.environment(Environment::of_process()));
         Answer answer;
         const std::string errors = program.errors();

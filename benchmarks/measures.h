@@ -15,3 +15,4 @@ void measure_archives();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();
+void measure_game_start();

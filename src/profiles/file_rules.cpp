@@ -54,7 +54,7 @@ std::string_view extension_of(std::string_view name) {
 }
 
 bool is_secret_when_lower(std::string_view name) {
-    return name.starts_with(".torvane-pack") ||
+    return name.starts_with(".torvane-pack") || name.starts_with(".torvane-launch-args") ||
            is_one_of(name, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
                      "usercache.json", "credentials.json", "launcher_accounts.json",
                      "launcher_profiles.json");

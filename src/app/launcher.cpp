@@ -3,6 +3,7 @@
 #include "accounts/account_commands.h"
 #include "launch/game_dir_files.h"
 #include "launch/launch_commands.h"
+#include "loaders/loader_commands.h"
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
@@ -51,7 +52,11 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       torvane_sign_in_(vault_, consents_, web_, environment_), game_downloads_(web_),
       versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
       java_(folders_.launcher_data_dir(), environment_, web_, events_),
-      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}),
+      loaders_(settings_, game_downloads_, web_, environment_),
+      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_,
+                   {.is_installed = [this](const Profile& profile) { return loaders_.is_installed(profile); },
+                    .install = [this](const Profile& profile, const std::string& java,
+                                      std::stop_token stop) { loaders_.install(profile, java, stop); }}),
       social_session_(profiles_),
       session_renewal_(social_session_, vault_, account_generation_, web_, tasks_, environment_, log_),
       social_api_(social_session_, session_renewal_, web_, clock_),
@@ -83,6 +88,7 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_version_commands(
         commands_, versions_, java_, profiles_, preparation_,
         [this](const std::string& profile_id) { return running_games_.begin_profile_launch(profile_id); });
+    add_loader_commands(commands_, web_, profiles_, preparation_, java_, loaders_);
     add_launch_commands(commands_, launch_preparation_, running_games_, profiles_);
 
     remove_left_argument_files(profiles_);

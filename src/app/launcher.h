@@ -16,6 +16,7 @@
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
 #include "launch/launch_preparation.h"
+#include "loaders/loader_installation.h"
 #include "platform/autostart.h"
 #include "platform/desktop.h"
 #include "platform/user_folders.h"
@@ -84,6 +85,7 @@ private:
     GameDownloads game_downloads_;
     VersionList versions_;
     JavaRuntimes java_;
+    LoaderInstallation loaders_;
     GamePreparation preparation_;
     SocialSession social_session_;
     SessionRenewal session_renewal_;

@@ -38,11 +38,12 @@ public:
         for (const char* key : {"accessToken", "username", "uuid"}) player[key] = account.text_at(key);
         return player;
     }
-    /// Makes a vanilla profile and selects it. Gives its game directory.
-    std::filesystem::path create_profile(const std::string& name, const std::string& version) {
-        const std::string id =
-            run("create_profile", {{"name", name}, {"version", version}, {"loader", "vanilla"}})
-                .text_at("id");
+    /// Makes a profile and selects it. Gives its game directory.
+    std::filesystem::path create_profile(const std::string& name, const std::string& version,
+                                         json::Object more = {{"loader", "vanilla"}}) {
+        more["name"] = name;
+        more["version"] = version;
+        const std::string id = run("create_profile", more).text_at("id");
         run("select_profile", {{"profileId", id}});
         return folder_ / "data/torvane-launcher/profiles" / id / ".minecraft";
     }

@@ -36,6 +36,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
+    add_profile_transfer_commands(commands_, profiles_, log_);
+    add_recording_commands(commands_, profiles_, desktop_);
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

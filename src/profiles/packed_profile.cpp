@@ -5,6 +5,7 @@
 #include "profiles/folders.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <unordered_set>
 
@@ -26,13 +27,12 @@ ExportManifest read_export_manifest(ArchiveReader& reader) {
 struct Work {
     const std::string* target = nullptr;
     const std::string* checksum = nullptr;
-    std::atomic<bool> taken = false;
     bool differs = false;
 };
 
 /// Of several entries with one name, or with one target, the last counts.
-std::vector<Work> divide(const std::vector<PackedEntry>& entries, const Checksums& checksums,
-                         std::vector<std::string>& missing) {
+std::vector<Work> plan(const std::vector<PackedEntry>& entries, const Checksums& checksums,
+                       std::vector<std::string>& missing) {
     std::vector<Work> work(entries.size());
     std::unordered_set<std::string_view> names, targets;
     for (std::size_t at = entries.size(); at-- > 0;) {
@@ -46,6 +46,40 @@ std::vector<Work> divide(const std::vector<PackedEntry>& entries, const Checksum
         if (!names.contains(name)) missing.push_back(name);
     }
     return work;
+}
+
+/// Where the shares of the readers end: each is one large file or many small ones. Those mostly lie in one
+/// folder, and several threads that make files in it would wait for each other.
+std::vector<std::size_t> share_out(const std::vector<PackedEntry>& entries) {
+    constexpr std::uint64_t share_size = 1 << 20;
+    constexpr std::size_t most_files = 256;
+    std::vector<std::size_t> ends;
+    std::uint64_t size = 0;
+    for (std::size_t begin = 0, at = 0; at < entries.size();) {
+        size = add_sizes(size, entries[at++].size);
+        if (size < share_size && at - begin < most_files && at < entries.size()) continue;
+        ends.push_back(begin = at);
+        size = 0;
+    }
+    return ends;
+}
+
+/// Gives false when the entry's content isn't what its checksum tells.
+bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& work,
+                const std::filesystem::path& folder, const std::stop_token& stop) {
+    Digest digest(DigestKind::sha256);
+    if (work.target) {
+        const std::filesystem::path target = folder / *work.target;
+        create_folders(target.parent_path());
+        reader.extract_to(target, entry.size, stop, [&](std::string_view piece) { digest.add(piece); });
+    } else {
+        std::array<char, 128 * 1024> buffer;
+        while (const std::size_t count = reader.read(buffer.data(), buffer.size())) {
+            if (stop.stop_requested()) throw Stopped();
+            digest.add({buffer.data(), count});
+        }
+    }
+    return !work.checksum || digest.hex() == *work.checksum;
 }
 
 } // namespace
@@ -71,33 +105,23 @@ std::vector<std::string> PackedProfile::unpack_and_verify(const std::filesystem:
     }
 
     std::vector<std::string> mismatches;
-    std::vector<Work> all_work = divide(entries_, manifest_.checksums, mismatches);
-
-    // Each reader goes through all entries and does those that no other has taken.
-    const std::size_t readers = std::min(entries_.size(), readers_at_once);
+    std::vector<Work> work = plan(entries_, manifest_.checksums, mismatches);
+    const std::vector<std::size_t> ends = share_out(entries_);
+    std::atomic<std::size_t> next_share = 0;
+    const std::size_t readers = std::min(ends.size(), readers_at_once);
     run_parallel(readers, readers, stop, [&](std::size_t, const std::stop_token& inner) {
         ArchiveReader reader(archive_);
-        std::vector<char> buffer(128 * 1024);
-        for (std::size_t at = 0; at < entries_.size() && reader.next(); ++at) {
-            Work& work = all_work[at];
-            if ((!work.target && !work.checksum) || work.taken.exchange(true)) continue;
-            Digest digest(DigestKind::sha256);
-            if (work.target) {
-                const std::filesystem::path target = folder / *work.target;
-                create_folders(target.parent_path());
-                reader.extract_to(target, entries_[at].size, inner,
-                                  [&](std::string_view piece) { digest.add(piece); });
-            } else {
-                while (const std::size_t count = reader.read(buffer.data(), buffer.size())) {
-                    if (inner.stop_requested()) throw Stopped();
-                    digest.add({buffer.data(), count});
-                }
+        std::size_t at = 0;
+        for (std::size_t share = next_share++; share < ends.size(); share = next_share++) {
+            const std::size_t begin = share == 0 ? 0 : ends[share - 1];
+            for (; at < ends[share] && reader.next(); ++at) {
+                if (at < begin || (!work[at].target && !work[at].checksum)) continue;
+                work[at].differs = !read_entry(reader, entries_[at], work[at], folder, inner);
             }
-            work.differs = work.checksum && digest.hex() != *work.checksum;
         }
     });
     for (std::size_t at = 0; at < entries_.size(); ++at) {
-        if (all_work[at].differs) mismatches.push_back(entries_[at].name);
+        if (work[at].differs) mismatches.push_back(entries_[at].name);
     }
     std::sort(mismatches.begin(), mismatches.end());
     return mismatches;

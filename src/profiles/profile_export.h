@@ -6,7 +6,7 @@
 struct ExportOptions {
     /// Exactly these files, by their paths in the game directory. Without it: mods, settings and "config",
     /// and the folders below.
-    std::optional<std::vector<std::string>> selectedPaths;
+    std::optional<std::vector<std::string>> selectedPaths = {};
     bool includeResourcepacks = false;
     bool includeShaderpacks = false;
     bool includeWorlds = false;

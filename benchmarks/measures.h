@@ -8,5 +8,6 @@
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs);
 
+void measure_archives();
 void measure_records();
 void measure_downloads();

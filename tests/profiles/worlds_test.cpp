@@ -159,6 +159,16 @@ TEST_F(WorldsTest, LeaveNothingBehindWhenTheirImportFails) {
     EXPECT_FALSE(fs::exists(saves));
     EXPECT_NE(error_of([&] { import({"level.dat", "file", "file/inside"}); }), "");
     EXPECT_TRUE(fs::is_empty(saves));
+
+    ZipWriter writer(zip);
+    writer.add_bytes("level.dat", "whole");
+    writer.add_bytes("region/r", "content", ZipWriter::Method::stored);
+    writer.finish();
+    std::string damaged = read_file(zip);
+    damaged.replace(damaged.find("content"), 1, "X");
+    make_file(zip, damaged);
+    EXPECT_NE(error_of([&] { import_world_zip(profiles, id, zip, {}); }), "");
+    EXPECT_TRUE(fs::is_empty(saves));
     make_file(zip, "no archive");
     EXPECT_NE(error_of([&] { import_world_zip(profiles, id, zip, {}); }), "");
 }

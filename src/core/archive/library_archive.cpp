@@ -71,8 +71,8 @@ std::size_t LibraryArchive::read(char* into, std::size_t size) {
 }
 
 void LibraryArchive::read_to_end() {
-    while (bytes_->read(buffer_.data(), buffer_.size()) > 0) {
-    }
+    std::size_t count = 1;
+    while (count > 0) count = bytes_->read(buffer_.data(), buffer_.size());
 }
 
 la_ssize_t LibraryArchive::give_bytes(archive* archive, void* self, const void** bytes) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/archive/byte_stream.h"
+#include "core/freed_by.h"
 
 #include <archive.h>
 #include <archive_entry.h>
@@ -27,15 +28,11 @@ private:
     /// Throws for what the library reports as a failure.
     void check(la_ssize_t result);
 
-    struct Free {
-        void operator()(archive* archive) const { archive_read_free(archive); }
-    };
-
     std::unique_ptr<ByteStream> bytes_;
     std::exception_ptr failure_; // from bytes_: it can't pass through the library
     bool open_ = false;
     std::array<char, 64 * 1024> buffer_;
-    std::unique_ptr<archive, Free> archive_;
+    std::unique_ptr<archive, FreedBy<archive_read_free>> archive_;
 };
 
 /// Unpacks by a filter of the library, such as ARCHIVE_FILTER_XZ.

@@ -15,8 +15,7 @@ Unpack unpacking_of(std::string_view start) {
     if (start.starts_with("BZh")) {
         return [](auto packed) { return unpack_by_filter(std::move(packed), ARCHIVE_FILTER_BZIP2); };
     }
-    if (start.starts_with("\xfd"
-                          "7zXZ")) {
+    if (start.starts_with("\xfd\x37zXZ")) {
         return [](auto packed) { return unpack_by_filter(std::move(packed), ARCHIVE_FILTER_XZ); };
     }
     if (start.starts_with("\x28\xb5\x2f\xfd")) {

@@ -25,7 +25,7 @@ std::optional<std::string_view> extra_field(std::string_view extra, zip::ExtraFi
         const auto id = fields.number<std::uint16_t>();
         const auto size = fields.number<std::uint16_t>();
         if (size > fields.left()) break;
-        const std::string_view value = fields.text(size);
+        const std::string_view value = fields.bytes(size);
         if (id == wanted) return value;
     }
     return std::nullopt;
@@ -36,19 +36,18 @@ struct Place {
     std::uint64_t shift; // what stands in the file before the archive
 };
 
-/// Where the directory lies by the end record at `at` of the file's tail; nothing when that isn't the file's
-/// own.
+/// Where the directory lies by the end record at `at` of the file's tail; nothing when it can't lie there.
 std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start,
                                     std::size_t at) {
     std::uint64_t directory_end = tail_start + at;
     zip::Fields end(tail.substr(at));
-    end.text(12); // signature, disks and counts
+    end.skip(12); // signature, disks and counts
     std::uint64_t size = end.number<std::uint32_t>();
     std::uint64_t start_in_archive = end.number<std::uint32_t>();
 
     if (at >= locator_size && stands_at(tail, at - locator_size, zip::wide_end_locator)) {
         zip::Fields locator(tail.substr(at - locator_size));
-        locator.text(8);
+        locator.skip(8);
         const std::uint64_t latest =
             directory_end - std::min(directory_end, std::uint64_t{locator_size + wide_end_size});
         // In a file with something before the archive, the locator's position is too low.
@@ -57,7 +56,7 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
             const std::string record = read_stretch(file, position, wide_end_size);
             if (!stands_at(record, 0, zip::wide_directory_end)) continue;
             zip::Fields wide(record);
-            wide.text(40);
+            wide.skip(40);
             size = wide.number<std::uint64_t>();
             start_in_archive = wide.number<std::uint64_t>();
             directory_end = position;
@@ -67,6 +66,8 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
 
     if (size > directory_end || start_in_archive > directory_end - size) return std::nullopt;
     const Place place{directory_end - size, size, directory_end - size - start_in_archive};
+    if (size > 0 && !stands_at(read_stretch(file, place.start, 4), 0, zip::directory_entry))
+        return std::nullopt;
     // A ZIP file that was cut off may end with a whole one that it holds.
     if (place.shift > 0 && stands_at(read_stretch(file, 0, 4), 0, zip::local_header)) return std::nullopt;
     return place;
@@ -105,10 +106,10 @@ std::optional<std::string_view> unicode_name(const ZipEntry& entry) {
     const auto value = extra_field(entry.extra, zip::unicode_name);
     if (!value || value->size() < 5) return std::nullopt;
     zip::Fields fields(*value);
-    fields.text(1);
+    fields.skip(1);
     const auto name = reinterpret_cast<const unsigned char*>(entry.name.data());
     if (fields.number<std::uint32_t>() != crc32_gzip_refl(0, name, entry.name.size())) return std::nullopt;
-    return fields.text(fields.left());
+    return fields.bytes(fields.left());
 }
 
 std::time_t modified_at(const ZipEntry& entry) {
@@ -155,8 +156,7 @@ ZipDirectory::ZipDirectory(int file) {
     const Place place = find_directory(file);
     bytes_ = read_stretch(file, place.start, place.size);
     shift_ = place.shift;
-    while (next()) {
-    } // throws for a damaged one
+    for (bool more = true; more;) more = next().has_value(); // throws when one is damaged
     next_ = 0;
 }
 
@@ -166,9 +166,9 @@ std::optional<ZipEntry> ZipDirectory::next() {
     if (fields.number<std::uint32_t>() != zip::directory_entry)
         throw Error("invalid Zip archive: Invalid Central Directory header");
     ZipEntry entry;
-    fields.text(1); // version of the maker
+    fields.skip(1); // version of the maker
     entry.made_by = fields.number<std::uint8_t>();
-    fields.text(2); // version that a reader needs
+    fields.skip(2); // version that a reader needs
     entry.flags = fields.number<std::uint16_t>();
     entry.method = fields.number<std::uint16_t>();
     entry.time = fields.number<std::uint16_t>();
@@ -179,12 +179,12 @@ std::optional<ZipEntry> ZipDirectory::next() {
     const auto name_length = fields.number<std::uint16_t>();
     const auto extra_length = fields.number<std::uint16_t>();
     const auto comment_length = fields.number<std::uint16_t>();
-    fields.text(4); // disk, kind of text
+    fields.skip(4); // disk, kind of text
     entry.attributes = fields.number<std::uint32_t>();
     entry.position = fields.number<std::uint32_t>();
-    entry.name = fields.text(name_length);
-    entry.extra = fields.text(extra_length);
-    fields.text(comment_length);
+    entry.name = fields.bytes(name_length);
+    entry.extra = fields.bytes(extra_length);
+    fields.skip(comment_length);
 
     if (const auto wide = extra_field(entry.extra, zip::wide_numbers)) {
         zip::Fields numbers(*wide);

@@ -40,23 +40,24 @@ inline constexpr std::uint16_t made_by_unix = 3;
 /// Takes a record apart, from its start to its end.
 class Fields {
 public:
-    explicit Fields(std::string_view bytes) : left_(bytes) {}
+    explicit Fields(std::string_view record) : left_(record) {}
 
     template <class Number>
     Number number() {
-        const std::string_view bytes = text(sizeof(Number));
+        const std::string_view taken = bytes(sizeof(Number));
         Number value = 0;
         for (std::size_t at = 0; at < sizeof(Number); ++at) {
-            value |= static_cast<Number>(Number{static_cast<unsigned char>(bytes[at])} << 8 * at);
+            value |= static_cast<Number>(Number{static_cast<unsigned char>(taken[at])} << 8 * at);
         }
         return value;
     }
-    std::string_view text(std::size_t length) {
-        if (length > left_.size()) throw Error("invalid Zip archive: a record is cut off");
-        const std::string_view bytes = left_.substr(0, length);
-        left_.remove_prefix(length);
-        return bytes;
+    std::string_view bytes(std::size_t count) {
+        if (count > left_.size()) throw Error("invalid Zip archive: a record is cut off");
+        const std::string_view taken = left_.substr(0, count);
+        left_.remove_prefix(count);
+        return taken;
     }
+    void skip(std::size_t count) { bytes(count); }
     std::size_t left() const { return left_.size(); }
 
 private:

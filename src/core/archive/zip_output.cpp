@@ -6,15 +6,15 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <limits>
+#include <vector>
 
 namespace {
 
 constexpr std::uint16_t plain_version = 20, wide_version = 45;
 
 /// What the header of an entry and its line in the directory share.
-void put_common(std::string& record, const ZipOutput::Entry& entry, std::uint32_t packed_size,
-                std::uint32_t size, std::size_t extra_size) {
+void put_common(std::string& record, const ZipOutput::Entry& entry, std::uint64_t packed_size,
+                std::size_t extra_size) {
     using namespace std::chrono;
     // The format knows the years from 1980 to 2107.
     const sys_seconds earliest = sys_days(year(1980) / 1 / 1), latest = sys_days(year(2107) / 12 / 31);
@@ -31,8 +31,8 @@ void put_common(std::string& record, const ZipOutput::Entry& entry, std::uint32_
     zip::put<std::uint16_t>(record, (int(date.year()) - 1980) << 9 | unsigned(date.month()) << 5 |
                                         unsigned(date.day()));
     zip::put<std::uint32_t>(record, entry.checksum);
-    zip::put<std::uint32_t>(record, packed_size);
-    zip::put<std::uint32_t>(record, size);
+    zip::put<std::uint32_t>(record, entry.wide ? zip::see_extra : packed_size);
+    zip::put<std::uint32_t>(record, entry.wide ? zip::see_extra : entry.size);
     zip::put<std::uint16_t>(record, entry.name.size());
     zip::put<std::uint16_t>(record, extra_size);
 }
@@ -48,8 +48,9 @@ std::string timestamp_field(std::time_t modified_at) {
     return field;
 }
 
-std::string wide_field(std::initializer_list<std::uint64_t> numbers) {
+std::string wide_field(const std::vector<std::uint64_t>& numbers) {
     std::string field;
+    if (numbers.empty()) return field;
     zip::put<std::uint16_t>(field, zip::wide_numbers);
     zip::put<std::uint16_t>(field, numbers.size() * sizeof(std::uint64_t));
     for (const std::uint64_t number : numbers) zip::put<std::uint64_t>(field, number);
@@ -76,7 +77,7 @@ void ZipOutput::write(const Entry& entry, std::string_view packed, bool first, b
             pwrite(file_.descriptor(), header.data(), header.size(), static_cast<off_t>(entry_start_));
         if (count != static_cast<ssize_t>(header.size())) throw SystemError(count < 0 ? errno : EIO);
     }
-    list(entry);
+    add_to_directory(entry);
 }
 
 void ZipOutput::append(std::string_view bytes) {
@@ -98,30 +99,25 @@ std::string ZipOutput::header_of(const Entry& entry) const {
     if (entry.wide) extra += wide_field({entry.size, packed_size_});
     std::string header;
     zip::put<std::uint32_t>(header, zip::local_header);
-    put_common(header, entry, entry.wide ? zip::see_extra : static_cast<std::uint32_t>(packed_size_),
-               entry.wide ? zip::see_extra : static_cast<std::uint32_t>(entry.size), extra.size());
+    put_common(header, entry, packed_size_, extra.size());
     return header + entry.name + extra;
 }
 
-void ZipOutput::list(const Entry& entry) {
+void ZipOutput::add_to_directory(const Entry& entry) {
     const bool far = entry_start_ >= zip::see_extra;
-    std::string extra = timestamp_field(entry.modified_at);
-    if (entry.wide && far)
-        extra += wide_field({entry.size, packed_size_, entry_start_});
-    else if (entry.wide)
-        extra += wide_field({entry.size, packed_size_});
-    else if (far)
-        extra += wide_field({entry_start_});
+    std::vector<std::uint64_t> wide_numbers;
+    if (entry.wide) wide_numbers = {entry.size, packed_size_};
+    if (far) wide_numbers.push_back(entry_start_);
+    const std::string extra = timestamp_field(entry.modified_at) + wide_field(wide_numbers);
 
     zip::put<std::uint32_t>(directory_, zip::directory_entry);
     zip::put<std::uint8_t>(directory_, wide_version);
     zip::put<std::uint8_t>(directory_, zip::made_by_unix);
-    put_common(directory_, entry, entry.wide ? zip::see_extra : static_cast<std::uint32_t>(packed_size_),
-               entry.wide ? zip::see_extra : static_cast<std::uint32_t>(entry.size), extra.size());
+    put_common(directory_, entry, packed_size_, extra.size());
     directory_.append(6, '\0'); // no comment, first disk, no kind of text
     constexpr std::uint32_t dos_folder = 0x10;
     zip::put<std::uint32_t>(directory_, entry.mode << 16 | (S_ISDIR(entry.mode) ? dos_folder : 0));
-    zip::put<std::uint32_t>(directory_, far ? zip::see_extra : static_cast<std::uint32_t>(entry_start_));
+    zip::put<std::uint32_t>(directory_, far ? zip::see_extra : entry_start_);
     directory_ += entry.name + extra;
     ++entry_count_;
 }

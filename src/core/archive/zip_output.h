@@ -29,10 +29,11 @@ private:
     void append(std::string_view bytes);
     void write_waiting();
     std::string header_of(const Entry& entry) const;
-    void list(const Entry& entry);
+    void add_to_directory(const Entry& entry);
+
+    static constexpr std::size_t most_waiting = 64 * 1024;
 
     TemporaryFile file_;
-    static constexpr std::size_t most_waiting = 64 * 1024;
     std::string waiting_;                             // small pieces go into the file together
     std::uint64_t position_ = 0;                      // behind all of them
     std::uint64_t entry_start_ = 0, packed_size_ = 0; // of the entry that is being written

@@ -5,7 +5,6 @@
 #include <isa-l/crc.h>
 
 #include <array>
-#include <cstring>
 
 namespace {
 
@@ -92,7 +91,7 @@ private:
         if (fields.number<std::uint32_t>() != zip::local_header) {
             throw Error("invalid Zip archive: Invalid local file header");
         }
-        fields.text(22);
+        fields.skip(22);
         // The name and the extra fields stand here again, at lengths of their own.
         const auto name_length = fields.number<std::uint16_t>();
         const auto extra_length = fields.number<std::uint16_t>();

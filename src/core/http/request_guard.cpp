@@ -93,7 +93,7 @@ RequestKeys RequestKeys::of(const http::Request& request, const http::Address& a
     Digest digest(DigestKind::sha256);
     for (std::string_view part :
          {std::string_view(request.method), std::string_view(address.text), std::string_view(keys.credential),
-          std::string_view(request.body ? *request.body : "")}) {
+          request.body ? std::string_view(*request.body) : ""}) {
         digest.add(part);
     }
     keys.request = (asks_for_token ? "oauth:" : "request:") + digest.hex();

@@ -66,7 +66,7 @@ std::vector<std::size_t> share_out(const std::vector<PackedEntry>& entries) {
 
 /// Gives false when the entry's content isn't what its checksum tells.
 bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& work,
-                const std::filesystem::path& folder, const std::stop_token& stop) {
+                const std::filesystem::path& folder, const std::stop_token& stop) try {
     Digest digest(DigestKind::sha256);
     if (work.target) {
         const std::filesystem::path target = folder / *work.target;
@@ -80,6 +80,10 @@ bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& wor
         }
     }
     return !work.checksum || digest.hex() == *work.checksum;
+} catch (const Stopped&) {
+    throw;
+} catch (const Error& error) {
+    throw Error(entry.name + ": " + error.what());
 }
 
 } // namespace

@@ -154,7 +154,7 @@ TEST_F(ProfileImportTest, LeavesNothingBehindWhenItFails) {
          [&] {
              make_archive({"config/a", "config/a/b"});
          },
-         ""},
+         "config/a"},
         {"cut off",
          [&] {
              make_archive({"mods/a"});
@@ -169,13 +169,13 @@ TEST_F(ProfileImportTest, LeavesNothingBehindWhenItFails) {
              archive[archive.find("mods/content", name + 1)] ^= 1;
              make_file(zip, archive);
          },
-         "i/o error: Invalid checksum"},
+         "mods/content: i/o error: Invalid checksum"},
         {"more than it claims",
          [&] {
              make_archive({"mods/a", "mods/long"});
              patch("mods/long", -22, std::string("\x01\0\0\0", 4));
          },
-         "Archiv überschreitet das Größenlimit"},
+         "mods/long: Archiv überschreitet das Größenlimit"},
         {"a link",
          [&] {
              make_archive({"game/link"});

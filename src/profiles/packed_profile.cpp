@@ -88,12 +88,11 @@ bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& wor
 
 } // namespace
 
-PackedProfile::PackedProfile(const std::filesystem::path& archive) : archive_(archive) {
-    ArchiveReader reader(archive);
-    while (std::optional<ArchiveEntry> entry = reader.next()) {
+PackedProfile::PackedProfile(const std::filesystem::path& archive) : reader_(archive) {
+    while (std::optional<ArchiveEntry> entry = reader_.next()) {
         entries_.push_back({std::move(entry->name), entry->kind, entry->size.value_or(0), {}});
     }
-    manifest_ = read_export_manifest(reader);
+    manifest_ = read_export_manifest(reader_);
 }
 
 std::vector<std::string> PackedProfile::unpack_and_verify(const std::filesystem::path& folder,
@@ -114,7 +113,7 @@ std::vector<std::string> PackedProfile::unpack_and_verify(const std::filesystem:
     std::atomic<std::size_t> next_share = 0;
     const std::size_t readers = std::min(ends.size(), readers_at_once);
     run_parallel(readers, readers, stop, [&](std::size_t, const std::stop_token& inner) {
-        ArchiveReader reader(archive_);
+        ArchiveReader reader = reader_.another();
         std::size_t at = 0;
         for (std::size_t share = next_share++; share < ends.size(); share = next_share++) {
             const std::size_t begin = share == 0 ? 0 : ends[share - 1];

@@ -26,7 +26,7 @@ public:
                                                std::stop_token stop = {}) const;
 
 private:
-    const std::filesystem::path archive_;
+    ArchiveReader reader_;
     ExportManifest manifest_;
     std::vector<PackedEntry> entries_; // in the archive's order
 };

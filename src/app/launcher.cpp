@@ -1,8 +1,10 @@
 #include "app/launcher.h"
 
+#include "accounts/account_commands.h"
 #include "platform/desktop_commands.h"
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
+#include "social/connection_commands.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -27,9 +29,23 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     : environment_(std::move(environment)), folders_(UserFolders::of(environment_)),
       lock_(folders_.launcher_data_dir()), log_(folders_.launcher_data_dir(), clock_),
       web_(environment_, clock_, log_, folders_.launcher_cache_dir() / "network-backoff.json"),
-      settings_(folders_.launcher_data_dir(), environment_, clock_, log_),
-      autostart_(folders_, std::move(program)), desktop_(environment_),
-      profiles_(folders_, settings_, clock_, log_, {}) {
+      settings_(folders_.launcher_data_dir(), environment_, clock_, log_), autostart_(folders_, program),
+      desktop_(environment_),
+      profiles_(folders_, settings_, clock_, log_,
+                {.is_signed_in =
+                     [this](const std::string& account_uuid) {
+                         return find_stored_microsoft_account(vault_.load_vault(), account_uuid) != nullptr;
+                     }}),
+      vault_(folders_), consents_(folders_.launcher_data_dir(), clock_),
+      microsoft_sessions_(vault_, account_generation_, profiles_, web_, tasks_, events_, clock_, log_),
+      microsoft_sign_in_(vault_, account_generation_, web_, sign_in_window(environment_, program), tasks_,
+                         events_, clock_, log_),
+      torvane_sign_in_(vault_, consents_, web_, environment_), social_session_(profiles_),
+      session_renewal_(social_session_, vault_, account_generation_, web_, tasks_, environment_, log_),
+      social_api_(social_session_, session_renewal_, web_, clock_),
+      social_connection_(social_session_, session_renewal_, social_api_, vault_),
+      account_link_(social_connection_, social_api_, social_session_, microsoft_sessions_, vault_,
+                    account_generation_, web_, tasks_, clock_) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
         profiles_.apply_settings_to_profiles(saved);
     });
@@ -38,6 +54,17 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_profile_file_commands(commands_, profiles_, web_);
     add_profile_transfer_commands(commands_, profiles_, log_);
     add_recording_commands(commands_, profiles_, desktop_);
+    add_account_commands(
+        commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_, log_,
+        {.disconnect = [this](std::stop_token stop) { social_connection_.disconnect_social_session(stop); },
+         .sync_torvane_account_link =
+             [this](const Account& active, std::stop_token stop) {
+                 account_link_.sync_torvane_account_link(active, stop);
+             }});
+    add_connection_commands(commands_, torvane_sign_in_, social_session_, social_connection_, account_link_,
+                            vault_, account_generation_);
+
+    microsoft_sessions_.keep_microsoft_session_fresh();
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

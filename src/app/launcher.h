@@ -1,6 +1,12 @@
 // The one place where all parts are made and joined, in order.
 #pragma once
 
+#include "accounts/account_generation.h"
+#include "accounts/consent_ledger.h"
+#include "accounts/microsoft_sessions.h"
+#include "accounts/microsoft_sign_in.h"
+#include "accounts/torvane_sign_in.h"
+#include "accounts/vault.h"
 #include "core/clock.h"
 #include "core/commands.h"
 #include "core/diagnostic_log.h"
@@ -13,6 +19,11 @@
 #include "platform/user_folders.h"
 #include "profiles/profiles.h"
 #include "settings/settings.h"
+#include "social/account_link.h"
+#include "social/session_renewal.h"
+#include "social/social_api.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
 
 #include <filesystem>
 
@@ -54,6 +65,17 @@ private:
     Autostart autostart_;
     Desktop desktop_;
     Profiles profiles_;
+    Vault vault_;
+    AccountGeneration account_generation_;
+    ConsentLedger consents_;
+    MicrosoftSessions microsoft_sessions_;
+    MicrosoftSignIn microsoft_sign_in_;
+    TorvaneSignIn torvane_sign_in_;
+    SocialSession social_session_;
+    SessionRenewal session_renewal_;
+    SocialApi social_api_;
+    SocialConnection social_connection_;
+    AccountLink account_link_;
 
     Commands commands_;
     Tasks tasks_;

@@ -15,11 +15,19 @@ public:
     std::uint64_t unix_seconds() const { return since_1970<std::chrono::seconds>(); }
     std::uint64_t unix_milliseconds() const { return since_1970<std::chrono::milliseconds>(); }
 
+    /// For measuring how long something takes or holds: it doesn't jump when the user sets his clock.
+    std::chrono::steady_clock::time_point steady_now() const {
+        return std::chrono::steady_clock::now() + std::chrono::steady_clock::duration(advanced_.load());
+    }
+
     /// From now on the clock runs on from this time.
     void set(std::chrono::system_clock::time_point time) {
         shift_ = (time - std::chrono::system_clock::now()).count();
     }
-    void advance(std::chrono::system_clock::duration duration) { shift_ += duration.count(); }
+    void advance(std::chrono::system_clock::duration duration) {
+        shift_ += duration.count();
+        advanced_ += std::chrono::steady_clock::duration(duration).count();
+    }
 
 private:
     template <class Unit>
@@ -29,4 +37,5 @@ private:
     }
 
     std::atomic<std::chrono::system_clock::rep> shift_ = 0;
+    std::atomic<std::chrono::steady_clock::rep> advanced_ = 0;
 };

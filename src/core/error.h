@@ -27,5 +27,17 @@ private:
     int number_;
 };
 
+/// Runs the body and puts this text before that of its error. Being stopped stays as it is.
+template <class Body>
+auto with_prefix(std::string_view text, Body body) {
+    try {
+        return body();
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error& error) {
+        throw Error(std::string(text) + error.what());
+    }
+}
+
 /// Inside a catch block where nobody is left to hear of it: tells the exception on standard error.
 void report_lost_exception(std::string_view where) noexcept;

@@ -17,13 +17,13 @@
 /// as its comment says.
 struct ProfileNeighbours {
     /// Whether the profile's game is running or starting; empty: no game runs.
-    std::function<bool(const std::string& profile_id)> is_running;
+    std::function<bool(const std::string& profile_id)> is_running = {};
     /// Whether a Microsoft account is signed in; empty: every account is taken as signed in.
-    std::function<bool(const std::string& account_uuid)> is_signed_in;
+    std::function<bool(const std::string& account_uuid)> is_signed_in = {};
     /// Installs the mods that every modded profile gets; empty: there are none.
-    std::function<void(const Profile& created, std::stop_token)> sync_mandatory_mods;
+    std::function<void(const Profile& created, std::stop_token)> sync_mandatory_mods = {};
     /// Forgets a deleted profile; empty: nobody links to profiles.
-    std::function<void(const std::string& profile_id)> remove_profile_from_sync_packs;
+    std::function<void(const std::string& profile_id)> remove_profile_from_sync_packs = {};
 };
 
 class Profiles {

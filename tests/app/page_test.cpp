@@ -1,7 +1,6 @@
 #include "app/page.h"
-#include "core/environment.h"
+#include "app/program.h"
 #include "core/files/files.h"
-#include "core/process.h"
 #include "settings/launcher_settings.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -12,64 +11,6 @@
 #include <unistd.h>
 
 using namespace std::chrono_literals;
-
-namespace {
-
-/// The built program with empty user folders, talked to as the page does.
-class Program {
-public:
-    explicit Program(const std::filesystem::path& folder, std::vector<std::string> arguments = {},
-                     Process::Stream errors = Process::Stream::pipe)
-        : process_([&] {
-              Process::Options options;
-              options.arguments = {LAUNCHER_PROGRAM};
-              options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
-              options.variables = Environment::of_process().variables;
-              options.variables["HOME"] = folder;
-              options.variables["XDG_DATA_HOME"] = folder / "data";
-              options.variables["XDG_CONFIG_HOME"] = folder / "config";
-              options.input = options.output = Process::Stream::pipe;
-              options.errors = errors;
-              return options;
-          }()) {}
-
-    void send(std::string_view text) { process_.write_input(text); }
-
-    /// The next line, without its end; empty when there is none any more.
-    std::string line() {
-        for (;;) {
-            std::size_t end = buffer_.find('\n');
-            if (end != std::string::npos) {
-                std::string found = buffer_.substr(0, end);
-                buffer_.erase(0, end + 1);
-                return found;
-            }
-            char piece[65536];
-            std::size_t count = process_.read_output(piece, sizeof piece);
-            if (count == 0) return {};
-            buffer_.append(piece, count);
-        }
-    }
-
-    std::string errors() {
-        std::string text;
-        char piece[4096];
-        while (std::size_t count = process_.read_errors(piece, sizeof piece)) text.append(piece, count);
-        return text;
-    }
-
-    int end() {
-        process_.close_input();
-        return process_.wait()->code;
-    }
-    Process& process() { return process_; }
-
-private:
-    Process process_;
-    std::string buffer_;
-};
-
-} // namespace
 
 TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
     int in[2], out[2];

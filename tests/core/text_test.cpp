@@ -116,6 +116,18 @@ TEST(Numbers, AreReadWholeOrNotAtAll) {
     for (const auto& [text, number] : cases) EXPECT_EQ(parse_number(text), number) << text;
 }
 
+TEST(Uuids, AreKnownInTheirFourForms) {
+    const std::string plain = "0f8C2d1e5b7a4c399e612a4b8d7c3f10",
+                      hyphened = "0f8c2d1e-5b7a-4c39-9e61-2a4b8d7c3f10";
+    for (const std::string& good : {plain, hyphened, "{" + hyphened + "}", "urn:uuid:" + hyphened}) {
+        EXPECT_TRUE(is_uuid(good)) << good;
+    }
+    for (const std::string& bad : {std::string(), std::string("abc"), plain + "0", "{" + plain + "}",
+                                   "{" + hyphened, hyphened + "\n", replace_all(hyphened, "-", "_")}) {
+        EXPECT_FALSE(is_uuid(bad)) << bad;
+    }
+}
+
 TEST(PercentEncoding, WritesAndReadsPartsOfAddresses) {
     EXPECT_EQ(percent_encode("a-Z_0.9~ /?&=+%ä"), "a-Z_0.9~%20%2F%3F%26%3D%2B%25%C3%A4");
     EXPECT_EQ(percent_decode("%C3%a4%20+%"), "ä +%");

@@ -31,10 +31,16 @@ std::string part(const Url& url, CURLUPart which, unsigned flags = 0) {
 Address taken_apart(const Url& url) {
     Address address;
     address.text = part(url, CURLUPART_URL);
+    address.scheme = part(url, CURLUPART_SCHEME);
+    address.user = part(url, CURLUPART_USER);
+    const std::string password = part(url, CURLUPART_PASSWORD);
+    if (!password.empty()) address.user += ":" + password;
     address.host = to_lower_ascii(part(url, CURLUPART_HOST));
-    address.origin = part(url, CURLUPART_SCHEME) + "://" + address.host + ":" +
-                     part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
+    address.port = part(url, CURLUPART_PORT, CURLU_NO_DEFAULT_PORT);
+    address.origin =
+        address.scheme + "://" + address.host + ":" + part(url, CURLUPART_PORT, CURLU_DEFAULT_PORT);
     address.path = part(url, CURLUPART_PATH);
+    address.query = part(url, CURLUPART_QUERY);
     return address;
 }
 

@@ -7,6 +7,7 @@
 #include "core/diagnostic_log.h"
 #include "core/environment.h"
 #include "core/error.h"
+#include "core/http/form.h"
 #include "core/json/records.h"
 
 #include <chrono>
@@ -45,6 +46,15 @@ struct Request {
     Headers headers = {};
     std::optional<std::string> body = {};
     std::optional<std::chrono::milliseconds> time_limit = {}; // holds over the client's
+
+    /// A POST of a form.
+    static Request form(std::string url, const Form& form) {
+        return {"POST",
+                std::move(url),
+                {{"Content-Type", "application/x-www-form-urlencoded"}},
+                write_form(form),
+                {}};
+    }
 
     /// A request with a JSON body.
     template <class T>

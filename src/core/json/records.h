@@ -77,6 +77,13 @@ struct Field {
     constexpr Field defaulted() const {
         return with([](Field& f) { f.presence = Presence::defaulted; });
     }
+    /// Like an optional member: absent or null leaves the initialiser, but an array must have its place.
+    constexpr Field optional() const {
+        return with([](Field& f) {
+            f.presence = Presence::optional;
+            f.null_is_default = true;
+        });
+    }
     /// Null, too, reads as the initialiser.
     constexpr Field null_as_default() const {
         return with([](Field& f) { f.null_is_default = true; });

@@ -1,5 +1,6 @@
 #include "core/text/text.h"
 
+#include <re2/re2.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
@@ -193,6 +194,12 @@ std::optional<std::uint64_t> parse_number(std::string_view text) {
     const auto [stopped, error] = std::from_chars(text.data(), end, number);
     if (error != std::errc() || stopped != end) return std::nullopt;
     return number;
+}
+
+bool is_uuid(std::string_view text) {
+    static const std::string hyphened = "[[:xdigit:]]{8}(-[[:xdigit:]]{4}){3}-[[:xdigit:]]{12}";
+    static const RE2 forms("[[:xdigit:]]{32}|(urn:uuid:)?" + hyphened + "|\\{" + hyphened + "\\}");
+    return RE2::FullMatch(text, forms);
 }
 
 std::string percent_encode(std::string_view text) {

@@ -36,6 +36,9 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
 /// A decimal number: an optional "+" and digits alone, within 64 bits.
 std::optional<std::uint64_t> parse_number(std::string_view text);
 
+/// 32 hexadecimal digits, plain or with hyphens, and then also in braces or after "urn:uuid:".
+bool is_uuid(std::string_view text);
+
 /// Everything but letters, digits and "-._~" as %XX, for a part of an address.
 std::string percent_encode(std::string_view text);
 /// %XX resolved; with `plus_is_blank` as in forms and queries.

@@ -1,0 +1,20 @@
+// The signature by which Xbox Live knows that all requests of a sign-in come from the holder of one key.
+#pragma once
+
+#include "core/clock.h"
+#include "core/crypto/crypto.h"
+#include "core/json/value.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+/// The public half of the key, as the sign-in announces it.
+json::Object proof_key_jwk(const SigningKey& key);
+
+/// Now, in units of 100 nanoseconds since 1601.
+std::uint64_t signature_timestamp(const Clock& clock);
+
+/// The value of the header "Signature".
+std::string build_signature_header(const SigningKey& key, std::string_view method, std::string_view path,
+                                   std::string_view body, std::uint64_t timestamp);

@@ -1,0 +1,17 @@
+// What this room asks of the room "social", which is built on it. `app/launcher.cpp` joins the two.
+#pragma once
+
+#include "accounts/account_records.h"
+
+#include <functional>
+#include <stop_token>
+
+struct SocialNeighbour {
+    /// Ends the session with the maker's service, in memory, in the vault and in the game folder of every
+    /// profile. Never fails. Empty: there is no session.
+    std::function<void(std::stop_token)> disconnect = {};
+
+    /// Has the maker's service link its account to the Minecraft account, which is the active one. Throws
+    /// with the reason when it doesn't. Empty: there is nothing to link.
+    std::function<void(const Account& active, std::stop_token)> sync_torvane_account_link = {};
+};

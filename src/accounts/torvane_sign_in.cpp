@@ -1,0 +1,215 @@
+#include "accounts/torvane_sign_in.h"
+
+#include "accounts/login_callback.h"
+#include "accounts/torvane_services.h"
+#include "accounts/torvane_tokens.h"
+#include "core/crypto/crypto.h"
+#include "core/http/address.h"
+#include "core/loopback.h"
+#include "core/text/text.h"
+
+namespace {
+
+/// What the sign-in service says of the user.
+struct UserInfo {
+    std::string sub; // his id
+    std::optional<std::string> preferred_username;
+    std::optional<std::string> name;
+    std::optional<std::string> picture;
+};
+
+const std::string unknown_session = "Login-Sitzung wurde nicht gefunden oder ist abgelaufen.";
+
+std::string torvane_redirect_uri(const Environment& environment) {
+    constexpr std::string_view variable = "TORVANE_OIDC_REDIRECT_URI";
+    return environment.has(variable) ? environment.get(variable) : TorvaneServices::get().signInRedirect;
+}
+
+std::uint16_t port_of_redirect(const std::string& redirect_uri) {
+    const http::Address address =
+        with_prefix("Ungültige OIDC-Redirect-URI: ", [&] { return http::Address::parse(redirect_uri); });
+    if (address.host != "127.0.0.1" || address.path != "/callback") {
+        throw Error("TORVANE_OIDC_REDIRECT_URI muss auf http://127.0.0.1:<port>/callback zeigen.");
+    }
+    const std::optional<std::uint64_t> port = parse_number(address.port);
+    if (!port) throw Error("TORVANE_OIDC_REDIRECT_URI benötigt einen Port.");
+    return static_cast<std::uint16_t>(*port);
+}
+
+std::string without_hyphens(const std::string& uuid) { return replace_all(uuid, "-", ""); }
+
+/// The first value of the key; nullptr when there is none.
+const std::string* first_value(const http::Form& form, std::string_view key) {
+    for (const auto& [name, value] : form) {
+        if (name == key) return &value;
+    }
+    return nullptr;
+}
+
+std::string validate_torvane_callback(const http::Form& query, const std::string& expected_state) {
+    const std::string* state = first_value(query, "state");
+    if (!state || *state != expected_state) {
+        throw Error("Torvane-Login konnte nicht sicher bestätigt werden.");
+    }
+    if (const std::string* error = first_value(query, "error")) {
+        throw Error("Torvane-Login wurde abgebrochen: " + *error);
+    }
+    const std::string* code = first_value(query, "code");
+    if (!code || code->empty()) throw Error("NERRIT hat keinen Login-Code zurückgegeben.");
+    return *code;
+}
+
+http::Form query_of_request(std::string_view request) {
+    const std::vector<std::string_view> words =
+        split_white_space(request.substr(0, std::min(request.find('\n'), request.size())));
+    if (words.size() < 2) throw Error("Ungültiger OIDC-Login-Callback.");
+    return with_prefix("Ungültiger OIDC-Login-Callback: ", [&] {
+        return http::read_form(http::Address::parse("http://127.0.0.1" + std::string(words[1])).query);
+    });
+}
+
+std::string browser_page(std::string_view title, std::string_view text) {
+    std::string page =
+        "HTTP/1.1 200 OK\r\nContent-Type: text/html; charset=utf-8\r\nConnection: close\r\n\r\n"
+        "<!doctype html><html><body style=\"font-family:system-ui;background:#030814;color:#dce8f8;"
+        "display:grid;place-items:center;height:100vh\"><div><h1>";
+    page += title;
+    page += "</h1><p>";
+    page += text;
+    return page += "</p></div></body></html>";
+}
+
+} // namespace
+
+template <>
+struct json::Describe<UserInfo> {
+    using R = UserInfo;
+    static constexpr Field fields[] = {
+        field<&R::sub>("sub"),
+        field<&R::preferred_username>("preferred_username").defaulted(),
+        field<&R::name>("name").defaulted(),
+        field<&R::picture>("picture").defaulted(),
+    };
+    static constexpr Info info{"UserInfo", fields};
+};
+
+TorvaneSignIn::TorvaneSignIn(Vault& vault, ConsentLedger& consents, http::Web& web,
+                             const Environment& environment, std::chrono::milliseconds time_for_browser)
+    : vault_(vault), consents_(consents), web_(web), environment_(environment),
+      time_for_browser_(time_for_browser) {}
+
+LoginStart TorvaneSignIn::start_torvane_login(const ConsentSubmission& consent) {
+    ConsentLedger::check_consent_submission(consent);
+
+    std::lock_guard lock(mutex_);
+    end_latest_session();
+    auto session = std::make_shared<TorvaneLoginSession>();
+    session->redirectUri = torvane_redirect_uri(environment_);
+    const std::uint16_t port = port_of_redirect(session->redirectUri);
+    session->listener = with_prefix("Lokaler OIDC-Callback konnte nicht gestartet werden: ",
+                                    [&] { return listen_on_loopback(port); });
+    session->state = random_uuid();
+    session->codeVerifier = without_hyphens(random_uuid()) + without_hyphens(random_uuid());
+    session->id = random_uuid();
+    session->consent = consent;
+
+    Digest challenge(DigestKind::sha256);
+    challenge.add(session->codeVerifier);
+    std::string url =
+        http::Address::parse(torvane_sign_in_address(environment_, "/api/oauth/authorize")).text;
+    url += url.find('?') == std::string::npos ? '?' : '&';
+    url += http::write_form({{"client_id", TorvaneServices::get().clientId},
+                             {"response_type", "code"},
+                             {"redirect_uri", session->redirectUri},
+                             {"scope", "openid profile"},
+                             {"state", session->state},
+                             {"code_challenge", to_base64url(challenge.bytes())},
+                             {"code_challenge_method", "S256"}});
+    latest_ = session;
+    return {session->id, url};
+}
+
+void TorvaneSignIn::end_latest_session() {
+    if (!latest_) return;
+    latest_->ending.request_stop();
+    {
+        // Only when nobody waits at the listener any more can its port be used again.
+        std::lock_guard lock(latest_->waiting);
+        latest_->listener.close();
+    }
+    latest_.reset();
+}
+
+std::shared_ptr<TorvaneSignIn::TorvaneLoginSession> TorvaneSignIn::take_session(const std::string& id) {
+    std::lock_guard lock(mutex_);
+    if (!latest_ || latest_->id != id || std::exchange(latest_->taken, true)) throw Error(unknown_session);
+    return latest_;
+}
+
+TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::stop_token stop) {
+    const std::shared_ptr<TorvaneLoginSession> session = take_session(session_id);
+    const std::string code = wait_for_code(*session, stop);
+    const TokenResponse tokens = exchange_nerrit_token(web_, environment_,
+                                                       {{"grant_type", "authorization_code"},
+                                                        {"client_id", TorvaneServices::get().clientId},
+                                                        {"code", code},
+                                                        {"redirect_uri", session->redirectUri},
+                                                        {"code_verifier", session->codeVerifier}},
+                                                       stop);
+    with_prefix("NERRIT-Token konnten nicht gespeichert werden: ", [&] {
+        vault_.change([&](SavedAccounts& saved) { saved.socialRefreshToken = tokens.refresh_token; });
+    });
+    TorvaneAccount account = load_user(tokens.access_token, stop);
+    consents_.record_consent(account.id, "torvane", session->consent);
+    return account;
+}
+
+std::string TorvaneSignIn::wait_for_code(TorvaneLoginSession& session, std::stop_token stop) {
+    std::string code, failure;
+    auto answer = [&](std::string_view request) -> BrowserAnswer {
+        try {
+            code = validate_torvane_callback(query_of_request(request), session.state);
+            return {browser_page("Torvane Login bestätigt",
+                                 "Du kannst dieses Fenster schließen und zum Launcher zurückkehren."),
+                    true};
+        } catch (const Error& error) {
+            failure = error.what();
+            return {browser_page("Torvane Login nicht bestätigt",
+                                 "Du kannst dieses Fenster schließen und es im Launcher erneut versuchen."),
+                    true};
+        }
+    };
+
+    std::lock_guard lock(session.waiting);
+    const std::stop_callback pass_on(stop, [&] { session.ending.request_stop(); });
+    bool came = false;
+    try {
+        came = serve_browsers(std::span(&session.listener, 1), answer, time_for_browser_,
+                              session.ending.get_token());
+    } catch (const Stopped&) {
+        if (!stop.stop_requested())
+            failure = unknown_session; // the user has started another sign-in
+        else
+            throw;
+    }
+    session.listener.close();
+    if (!failure.empty()) throw Error(failure);
+    if (!came) throw Error("Torvane-Login ist abgelaufen. Bitte versuche es erneut.");
+    return code;
+}
+
+TorvaneAccount TorvaneSignIn::load_user(const std::string& access_token, std::stop_token stop) {
+    http::Request request;
+    request.url = torvane_sign_in_address(environment_, "/api/oauth/userinfo");
+    request.headers = {{"Authorization", "Bearer " + access_token}};
+    http::Response response = with_prefix("NERRIT-Benutzer konnte nicht geladen werden: ",
+                                          [&] { return web_.send_guarded_request({}, request, stop); });
+    if (!response.ok()) {
+        throw Error("NERRIT-Benutzerabfrage wurde abgelehnt: HTTP " + response.status_text());
+    }
+    return with_prefix("Ungültige NERRIT-Benutzerantwort: ", [&]() -> TorvaneAccount {
+        const auto user = response.json<UserInfo>();
+        const std::string username = user.preferred_username.value_or(user.sub);
+        return {user.sub, username, user.name.value_or(username), user.picture, true};
+    });
+}

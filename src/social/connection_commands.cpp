@@ -1,0 +1,55 @@
+#include "social/connection_commands.h"
+
+#include "core/text/text.h"
+
+#include <iostream>
+
+namespace {
+
+void merge_social_profile_into_account(TorvaneAccount& account, const SocialProfile& profile) {
+    if (!trim(profile.displayName).empty()) account.displayName = profile.displayName;
+    if (!trim(profile.username).empty()) account.username = profile.username;
+    account.avatarUrl = profile.avatarUrl;
+}
+
+} // namespace
+
+void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialSession& session,
+                             SocialConnection& connection, AccountLink& link, Vault& vault,
+                             AccountGeneration& generation) {
+    commands.add("start_torvane_login", {"consent"},
+                 [&](ConsentSubmission consent) { return sign_in.start_torvane_login(consent); });
+
+    commands.add("complete_torvane_login", {"sessionId"}, [&](std::stop_token stop, std::string session_id) {
+        TorvaneAccount account = sign_in.await_account(session_id, stop);
+        connection.drop_replaced_session();
+        const SavedAccounts saved = vault.load_vault();
+        try {
+            merge_social_profile_into_account(account, connection.connect_social_session(stop));
+        } catch (const Stopped&) {
+            throw;
+        } catch (const Error& error) {
+            std::cerr << "[Torvane] Social session could not be persisted after login: " +
+                             std::string(error.what()) + "\n";
+        }
+        vault.change([&](SavedAccounts& now) { now.torvaneAccount = account; });
+        generation.void_account_checks();
+        if (const Account* active = active_microsoft_account(saved)) {
+            try {
+                link.sync_torvane_account_link(*active, stop);
+            } catch (const Error&) {
+                // The next change of accounts tries again.
+            }
+        }
+        return account;
+    });
+
+    commands.add("social_connect", {},
+                 [&](std::stop_token stop) { return connection.connect_social_session(stop); });
+    commands.add("social_get_my_profile", {},
+                 [&](std::stop_token stop) { return connection.fetch_my_social_profile(stop); });
+    commands.add_immediate("social_is_connected", {},
+                           [&] { return session.social_access_token().has_value(); });
+    commands.add("social_disconnect", {},
+                 [&](std::stop_token stop) { connection.disconnect_social_session(stop); });
+}

@@ -1,0 +1,59 @@
+#include "social/social_connection.h"
+
+#include "accounts/torvane_tokens.h"
+
+#include <iostream>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::optional<std::string> stored_refresh_token(const Vault& vault) {
+    try {
+        return vault.load_vault().socialRefreshToken;
+    } catch (const Error&) {
+        return std::nullopt;
+    }
+}
+
+} // namespace
+
+SocialProfile SocialConnection::connect_social_session(std::stop_token stop) {
+    std::lock_guard lock(connect_mutex_);
+    if (!session_.social_access_token()) {
+        const std::optional<std::string> stored = stored_refresh_token(vault_);
+        if (!stored) throw SessionExpired();
+        renewal_.refresh_nerrit_session(*stored, stop);
+    }
+    return fetch_my_social_profile(stop);
+}
+
+void SocialConnection::ensure_social_connected(std::stop_token stop) {
+    if (!session_.social_access_token()) connect_social_session(std::move(stop));
+}
+
+SocialProfile SocialConnection::fetch_my_social_profile(std::stop_token stop) {
+    return api_.get<SocialProfile>("/users/@me", std::move(stop), http::Admission::awaited);
+}
+
+void SocialConnection::disconnect_social_session(std::stop_token stop) {
+    const std::unique_lock lock = renewal_.hold_renewals();
+    if (session_.social_access_token()) delete_playing_activity(std::move(stop));
+    renewal_.end_session(stored_refresh_token(vault_));
+}
+
+void SocialConnection::drop_replaced_session() {
+    const std::unique_lock lock = renewal_.hold_renewals();
+    session_.clear_social_session();
+}
+
+void SocialConnection::delete_playing_activity(std::stop_token stop) {
+    try {
+        // The backend forgets it by itself after five minutes: not worth a longer wait.
+        const http::Response response =
+            api_.send({.method = "DELETE", .url = "/me/activity", .time_limit = 10s}, std::move(stop));
+        if (!response.ok()) throw Error("Fehler " + response.status_text());
+    } catch (const Error& error) {
+        std::cerr << "[activity] delete failed; TTL will expire it: " + std::string(error.what()) + "\n";
+    }
+}

@@ -1,0 +1,39 @@
+// Connects the launcher with the social backend and takes leave of it. The vault keeps the session's refresh
+// token, by which a started launcher connects again.
+#pragma once
+
+#include "accounts/vault.h"
+#include "social/session_renewal.h"
+#include "social/social_api.h"
+#include "social/social_records.h"
+#include "social/social_session.h"
+
+#include <mutex>
+#include <stop_token>
+
+class SocialConnection {
+public:
+    SocialConnection(SocialSession& session, SessionRenewal& renewal, SocialApi& api, Vault& vault)
+        : session_(session), renewal_(renewal), api_(api), vault_(vault) {}
+
+    /// Gives the user's own profile. Throws SessionExpired when he isn't signed in.
+    SocialProfile connect_social_session(std::stop_token stop);
+    /// For work in the background that needs a session; the profile is asked for only when there was none.
+    void ensure_social_connected(std::stop_token stop);
+    /// Without a session it fails.
+    SocialProfile fetch_my_social_profile(std::stop_token stop);
+
+    /// Ends the session in memory, in the vault and in the game directory of every profile. Never fails.
+    void disconnect_social_session(std::stop_token stop);
+    /// For the session that another user's sign-in takes the place of: the vault has the new one's token.
+    void drop_replaced_session();
+
+private:
+    void delete_playing_activity(std::stop_token stop);
+
+    SocialSession& session_;
+    SessionRenewal& renewal_;
+    SocialApi& api_;
+    Vault& vault_;
+    std::mutex connect_mutex_; // held for a whole connect; taken before that of the renewals
+};

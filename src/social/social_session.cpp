@@ -1,0 +1,130 @@
+#include "social/social_session.h"
+
+#include "accounts/torvane_services.h"
+#include "core/crypto/crypto.h"
+#include "core/files/files.h"
+#include "core/text/text.h"
+
+#include <iostream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path export_file(const fs::path& game_dir) { return game_dir / ".torvane" / "session.json"; }
+
+/// Throws when the folder is gone: a deleted profile must not come back with tokens in it.
+void write_session_export_file(const fs::path& file, const json::Value& document) {
+    std::error_code ignored;
+    try {
+        if (!fs::is_directory(file.parent_path(), ignored)) throw SystemError(ENOENT);
+        write_json_atomic(file, document, Access::owner_only);
+    } catch (const Error&) {
+        throw Error("Could not write game session");
+    }
+}
+
+void remove_file(const fs::path& file) {
+    std::error_code ignored;
+    fs::remove(file, ignored);
+}
+
+void set_tokens(json::Value& document, const SocialTokens& tokens) {
+    document["jwt"] = tokens.access;
+    document["refreshToken"] = tokens.refresh;
+}
+
+json::Value export_document(const SocialTokens& tokens, const json::Value& equipped) {
+    const TorvaneServices& at = TorvaneServices::get();
+    const std::string api = at.social_api();
+    json::Value document = json::Object{
+        {"clientId", at.clientId},
+        {"serviceScope", at.clientId},
+        {"refreshOwner", "launcher"}, // the game only reads
+        {"refreshUrl", api + "/oauth/token"},
+        {"cosmetics",
+         json::Object{
+             {"apiBaseUrl", api},
+             {"assetCache", json::Object{{"strategy", "http-cache"}, {"ttlSeconds", 900}}},
+             {"equipped", equipped},
+             {"equippedUrlTemplate", api + "/cosmetics/player/{uuid}/equipped?serviceScope=" + at.clientId},
+         }},
+    };
+    set_tokens(document, tokens);
+    return document;
+}
+
+} // namespace
+
+bool social_token_expiring(std::string_view access_token, const Clock& clock) {
+    const std::vector<std::string_view> parts = split(access_token, '.');
+    if (parts.size() < 2 || parts[1].find('=') != std::string_view::npos) return false;
+    const std::optional<std::string> payload = from_base64url(parts[1]);
+    if (!payload) return false;
+    try {
+        const json::Value claims = json::parse(*payload);
+        const json::Value* expiry = claims.find("exp");
+        const std::uint64_t* seconds = expiry ? expiry->get<std::uint64_t>() : nullptr;
+        return seconds && *seconds <= clock.unix_seconds() + 180;
+    } catch (const json::ReadError&) {
+        return false;
+    }
+}
+
+std::optional<SocialTokens> SocialSession::social_session_tokens() const {
+    std::lock_guard lock(tokens_mutex_);
+    return tokens_;
+}
+
+std::optional<std::string> SocialSession::social_access_token() const {
+    std::lock_guard lock(tokens_mutex_);
+    return tokens_ ? std::optional(tokens_->access) : std::nullopt;
+}
+
+void SocialSession::store_social_tokens(const SocialTokens& tokens) {
+    std::lock_guard exports_lock(exports_mutex_);
+    for (auto& [file, document] : exports_) {
+        set_tokens(document, tokens);
+        try {
+            write_session_export_file(file, document);
+        } catch (const Error&) {
+            std::cerr << "[Torvane] Could not update a game session export\n";
+        }
+    }
+    std::lock_guard lock(tokens_mutex_);
+    tokens_ = tokens;
+}
+
+void SocialSession::clear_social_session() {
+    std::vector<fs::path> files;
+    try {
+        for (const Profile& profile : profiles_.load_profile_store().profiles) {
+            files.push_back(export_file(profiles_.resolve_profile_game_dir(profile)));
+        }
+    } catch (const Error&) {
+        // Those of this run are known all the same.
+    }
+    std::lock_guard exports_lock(exports_mutex_);
+    for (const auto& [file, document] : exports_) files.push_back(file);
+    for (const fs::path& file : files) remove_file(file);
+    exports_.clear();
+    std::lock_guard lock(tokens_mutex_);
+    tokens_.reset();
+}
+
+void SocialSession::write_game_session_export(const fs::path& game_dir, const json::Value& equipped) {
+    const fs::path file = export_file(game_dir);
+    std::lock_guard lock(exports_mutex_);
+    const std::optional<SocialTokens> tokens = social_session_tokens();
+    if (!tokens) {
+        exports_.erase(file);
+        remove_file(file);
+        return;
+    }
+    std::error_code error;
+    fs::create_directories(file.parent_path(), error);
+    if (error) throw SystemError(error.value());
+    json::Value document = export_document(*tokens, equipped);
+    write_session_export_file(file, document);
+    exports_.insert_or_assign(file, std::move(document));
+}

@@ -1,0 +1,48 @@
+// The launcher's session with the social backend: its tokens, in memory, and the copies of them that the
+// running games read. Nothing here waits for the network.
+#pragma once
+
+#include "core/clock.h"
+#include "core/json/value.h"
+#include "profiles/profiles.h"
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+struct SocialTokens {
+    std::string access;
+    std::string refresh; // brings the next pair, once
+};
+
+/// Whether the access token runs out within three minutes. One that doesn't say when doesn't.
+bool social_token_expiring(std::string_view access_token, const Clock& clock);
+
+class SocialSession {
+public:
+    explicit SocialSession(Profiles& profiles) : profiles_(profiles) {}
+
+    /// None while the launcher isn't connected.
+    std::optional<std::string> social_access_token() const;
+    std::optional<SocialTokens> social_session_tokens() const;
+
+    /// The games' copies follow. A copy that can't be written is told on standard error.
+    void store_social_tokens(const SocialTokens& tokens);
+    /// The copies go from the game directories of all profiles, those of earlier runs too.
+    void clear_social_session();
+
+    /// Writes the copy for a game that is about to start, or removes it when there is no session. `equipped`
+    /// is what the player wears, or null.
+    void write_game_session_export(const std::filesystem::path& game_dir, const json::Value& equipped);
+
+private:
+    Profiles& profiles_;
+
+    // In the order in which they are taken.
+    std::mutex exports_mutex_; // held while copies are written, so that none keeps older tokens
+    std::map<std::filesystem::path, json::Value> exports_; // the copies written in this run, by file
+    mutable std::mutex tokens_mutex_;                      // held for moments only
+    std::optional<SocialTokens> tokens_;
+};

@@ -1,0 +1,91 @@
+// A user with profiles and a vault, and accounts to put into it.
+#pragma once
+
+#include "accounts/account_generation.h"
+#include "accounts/microsoft_services.h"
+#include "accounts/vault.h"
+#include "core/events.h"
+#include "profiles/profile_fixture.h"
+#include "stand_ins/pretended_microsoft.h"
+
+#include <sys/resource.h>
+
+#include <csignal>
+#include <iostream>
+#include <sstream>
+
+/// As long as this lives, no file of this process grows: the disk is full.
+class FullDisk {
+public:
+    FullDisk() {
+        std::signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit none = {0, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &none);
+    }
+    FullDisk(const FullDisk&) = delete;
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
+};
+
+inline Account stored_account(const std::string& name, std::optional<std::int64_t> issued_at = {}) {
+    Account account;
+    account.username = name;
+    account.uuid = "uuid-of-" + name;
+    account.accessToken = "minecraft-token-of-" + name;
+    account.loginClientId = MicrosoftServices::get().clientId;
+    account.sessionId = "session-of-" + name;
+    account.refreshToken = "refresh-token-of-" + name;
+    account.issuedAt = issued_at;
+    return account;
+}
+
+class AccountTest : public ProfileTest {
+protected:
+    const std::filesystem::path vault_file = data / "vault.dat";
+    const std::filesystem::path key_file = data / "vault.key";
+    Vault vault{folders};
+
+    void store(const std::vector<Account>& accounts) {
+        vault.change([&](SavedAccounts& saved) {
+            for (const Account& account : accounts) upsert_microsoft_account(saved, account);
+        });
+    }
+};
+
+/// The user online. Whatever a test does, no token may reach the log, an event or standard error.
+class OnlineAccountTest : public AccountTest {
+protected:
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft{internet};
+    http::Web web{internet.environment(environment), clock, log, folder / "pauses.json"};
+    AccountGeneration generation;
+    Events events;
+
+    OnlineAccountTest() { std::cerr.rdbuf(errors_.rdbuf()); }
+    ~OnlineAccountTest() override { std::cerr.rdbuf(standard_error_); }
+
+    void TearDown() override {
+        const std::string told = errors_.str() + logged() + heard();
+        EXPECT_EQ(told.find("-token-"), std::string::npos) << told;
+    }
+
+    std::string logged() const { return read_file_if_present(data / "logs" / "launcher.log").value_or(""); }
+    /// All events so far: "name payload" in a line each.
+    std::string heard() const {
+        std::lock_guard lock(mutex_);
+        return heard_;
+    }
+
+private:
+    std::streambuf* const standard_error_ = std::cerr.rdbuf();
+    std::ostringstream errors_;
+    mutable std::mutex mutex_; // guards heard_
+    std::string heard_;
+    Events::Subscription listening_ = events.listen("", [this](const Event& event) {
+        std::lock_guard lock(mutex_);
+        heard_ += std::string(event.name) + " " + std::string(event.payload) + "\n";
+    });
+};

@@ -99,13 +99,11 @@ std::vector<std::string> PackedProfile::unpack_and_verify(const std::filesystem:
                                                           std::stop_token stop) const {
     std::uint64_t size = 0;
     for (const PackedEntry& entry : entries_) {
-        if (!entry.target.empty()) size = add_sizes(size, entry.size);
+        if (entry.target.empty()) continue;
+        size = add_sizes(size, entry.size);
+        if (entry.kind == ArchiveEntry::Kind::folder) create_folders(folder / entry.target);
     }
     if (size > 0) ensure_free_space(folder, size);
-    for (const PackedEntry& entry : entries_) {
-        const bool is_folder = entry.kind == ArchiveEntry::Kind::folder;
-        if (is_folder && !entry.target.empty()) create_folders(folder / entry.target);
-    }
 
     std::vector<std::string> mismatches;
     std::vector<Work> work = plan(entries_, manifest_.checksums, mismatches);

@@ -74,9 +74,9 @@ void log_left_out(DiagnosticLog& log, const std::filesystem::path& archive, std:
     const std::size_t count = names.size();
     names.resize(std::min(count, most_named));
     // As JSON, a name can't break the line.
-    log.write_diagnostic_log("profiles", std::to_string(count) + " Dateien aus " +
-                                             json::write_compact_json(archive.native()) +
-                                             " ausgelassen: " + json::write_compact_json(names));
+    log.write_diagnostic_log("profiles", "Import von " + json::write_compact_json(archive.native()) +
+                                             " ohne die unzulässigen Einträge (" + std::to_string(count) +
+                                             "): " + json::write_compact_json(names));
 }
 
 Profile describe(const ExportManifest& manifest) {

@@ -6,7 +6,6 @@
 #include "profiles/folders.h"
 #include "profiles/world_recording.h"
 
-#include <re2/re2.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -34,8 +33,10 @@ const char* recording_kind_folder(std::string_view kind) {
 bool is_valid_recording_file_name(std::string_view name, std::string_view kind) {
     if (name.size() > longest_name || !is_valid_utf8(name) || has_control_character(name)) return false;
     if (name.find_first_of("/\\:<>|?*\"") != name.npos || name.find("..") != name.npos) return false;
-    static const RE2 world_name("[[:xdigit:]]{8}(-[[:xdigit:]]{4}){3}-[[:xdigit:]]{12}\\.treplay");
-    return kind == world_kind ? RE2::FullMatch(name, world_name) : name.ends_with(".mp4");
+    if (kind != world_kind) return name.ends_with(".mp4");
+    constexpr std::size_t uuid_length = 36;
+    return name.substr(std::min(name.size(), uuid_length)) == ".treplay" &&
+           is_uuid(name.substr(0, uuid_length));
 }
 
 /// Need not exist; when it does, it lies in the game directory, links or not.

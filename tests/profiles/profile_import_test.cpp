@@ -116,10 +116,12 @@ TEST_F(ProfileImportTest, PutsEachFileInItsPlaceAndNamesTheRest) {
                                         "saves/U/level.dat", "saves/W/level.dat", "servers.dat"}));
     EXPECT_EQ(read_file(game_dir(profile) / "mods/a.jar"), "game/mods/a.jar"); // the last one counts
     EXPECT_TRUE(fs::is_directory(game_dir(profile) / "config/empty"));
-    EXPECT_NE(read_file(data / "logs/launcher.log")
-                  .find(R"(ausgelassen: ["mods/sub/c.jar","mods/con.jar","settings/a/b.dat","config/../x",)"
-                        R"("config/a:b","screenshots/line\nfeed.png"])"),
-              std::string::npos);
+    EXPECT_NE(
+        read_file(data / "logs/launcher.log")
+            .find(
+                R"(ohne die unzulässigen Einträge (6): ["mods/sub/c.jar","mods/con.jar","settings/a/b.dat","config/../x",)"
+                R"("config/a:b","screenshots/line\nfeed.png"])"),
+        std::string::npos);
 }
 
 TEST_F(ProfileImportTest, LeavesNothingBehindWhenItFails) {

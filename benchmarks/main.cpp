@@ -10,6 +10,7 @@ int main(int count, char** arguments) {
         {"profiles", measure_profiles},
         {"records", measure_records},
         {"downloads", measure_downloads},
+        {"first installation", measure_first_installation},
     };
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
     for (auto [name, measure] : measures) {

@@ -10,12 +10,6 @@
 
 namespace {
 
-double milliseconds(const std::function<void()>& work) {
-    auto begin = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
-}
-
 double median(std::vector<double>& times) {
     std::sort(times.begin(), times.end());
     return times[times.size() / 2];
@@ -23,14 +17,20 @@ double median(std::vector<double>& times) {
 
 } // namespace
 
+double milliseconds(const std::function<void()>& work) {
+    auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+}
+
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs,
              const std::function<void()>& before_each) {
     std::vector<double> our_times, their_times;
     for (int i = 0; i < rounds; ++i) {
-        before_each();
+        if (before_each) before_each();
         our_times.push_back(milliseconds(ours));
-        before_each();
+        if (before_each) before_each();
         their_times.push_back(milliseconds(theirs));
     }
     double us = median(our_times), them = median(their_times);

@@ -6,11 +6,14 @@
 #include <string>
 #include <vector>
 
+/// How long the work takes.
+double milliseconds(const std::function<void()>& work);
+
 /// Runs both alternately, `rounds` times each, and prints their medians and the ratio. What `before_each`
 /// does isn't measured.
-void compare(
-    const std::string& what, const std::string& beside, int rounds, const std::function<void()>& ours,
-    const std::function<void()>& theirs, const std::function<void()>& before_each = [] {});
+void compare(const std::string& what, const std::string& beside, int rounds,
+             const std::function<void()>& ours, const std::function<void()>& theirs,
+             const std::function<void()>& before_each = {});
 
 /// Throws with what the program says when it fails.
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
@@ -18,3 +21,4 @@ void run_program(std::vector<std::string> arguments, const std::filesystem::path
 void measure_profiles();
 void measure_records();
 void measure_downloads();
+void measure_first_installation();

@@ -5,6 +5,7 @@
 #include "profiles/profile_commands.h"
 #include "settings/settings_commands.h"
 #include "social/connection_commands.h"
+#include "versions/version_commands.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -40,6 +41,9 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       microsoft_sessions_(vault_, account_generation_, profiles_, web_, tasks_, events_, clock_, log_),
       microsoft_sign_in_(vault_, account_generation_, web_, sign_in_window(environment_, program), tasks_,
                          events_, clock_, log_),
+      game_downloads_(web_), versions_(folders_.launcher_data_dir(), clock_, web_, game_downloads_),
+      java_(folders_.launcher_data_dir(), environment_, web_, events_),
+      preparation_(settings_, profiles_, versions_, java_, game_downloads_, events_, {}),
       torvane_sign_in_(vault_, consents_, web_, environment_), social_session_(profiles_),
       session_renewal_(social_session_, vault_, account_generation_, web_, tasks_, environment_, log_),
       social_api_(social_session_, session_renewal_, web_, clock_),
@@ -63,6 +67,7 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
              }});
     add_connection_commands(commands_, torvane_sign_in_, social_session_, social_connection_, account_link_,
                             vault_, account_generation_);
+    add_version_commands(commands_, versions_, java_, profiles_, preparation_, {});
 
     microsoft_sessions_.keep_microsoft_session_fresh();
 }

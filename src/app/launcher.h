@@ -24,6 +24,7 @@
 #include "social/social_api.h"
 #include "social/social_connection.h"
 #include "social/social_session.h"
+#include "versions/game_preparation.h"
 
 #include <filesystem>
 
@@ -70,6 +71,10 @@ private:
     ConsentLedger consents_;
     MicrosoftSessions microsoft_sessions_;
     MicrosoftSignIn microsoft_sign_in_;
+    GameDownloads game_downloads_;
+    VersionList versions_;
+    JavaRuntimes java_;
+    GamePreparation preparation_;
     TorvaneSignIn torvane_sign_in_;
     SocialSession social_session_;
     SessionRenewal session_renewal_;

@@ -2,6 +2,7 @@
 #include "app/program.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_microsoft.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -18,7 +19,7 @@ protected:
     PretendedMicrosoft microsoft{internet};
 
     std::unique_ptr<Program> start() {
-        std::filesystem::copy_file(LAUNCHER_PROGRAM, folder / "torvane-launcher",
+        std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
                                    std::filesystem::copy_options::overwrite_existing);
         PretendedMicrosoft::install_window(folder);
         return std::make_unique<Program>(folder, std::vector<std::string>(), Process::Stream::pipe,

@@ -3,6 +3,7 @@
 
 #include "core/files/files.h"
 #include "profiles/profile_commands.h"
+#include "stand_ins/error_of.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -60,14 +61,3 @@ protected:
         return profiles.resolve_profile_game_dir(profile);
     }
 };
-
-/// The text of the error that the body throws; empty when it throws none.
-template <class Body>
-std::string error_of(Body body) {
-    try {
-        body();
-        return {};
-    } catch (const Error& error) {
-        return error.what();
-    }
-}

@@ -50,7 +50,7 @@ void Web::download(const Client& client, const Request& request, const std::file
                    const Expected& expected, std::stop_token stop,
                    const std::function<void(std::uint64_t received, std::uint64_t total)>& received) {
     Response response = send(client, request, std::move(stop), Admission::awaited, Body::stored);
-    if (!response.ok()) throw Failure("HTTP " + response.status_text());
+    if (!response.ok()) throw ErrorStatus("HTTP " + response.status_text());
     std::uint64_t total =
         parse_number(response.header("Content-Length").value_or("")).value_or(expected.size.value_or(0));
 

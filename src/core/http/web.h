@@ -91,6 +91,12 @@ public:
     using Failure::Failure;
 };
 
+/// Instead of the file came an answer with an error status.
+class ErrorStatus : public Failure {
+public:
+    using Failure::Failure;
+};
+
 /// The guard didn't admit the request.
 class Refused : public Error {
 public:
@@ -150,7 +156,7 @@ public:
 
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
     /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
-    /// status is a Failure whose text ends with the status. `received` hears how much has come and how much
+    /// status is an ErrorStatus whose text ends with it. `received` hears how much has come and how much
     /// is to come (0 when unknown).
     void download(const Client& client, const Request& request, const std::filesystem::path& target,
                   const Expected& expected = {}, std::stop_token stop = {},

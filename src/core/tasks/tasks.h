@@ -10,6 +10,7 @@
 #include <mutex>
 #include <stop_token>
 #include <thread>
+#include <vector>
 
 class Tasks {
 public:
@@ -53,4 +54,10 @@ template <class Items, class Body>
 void for_each_parallel(Items& items, std::size_t limit, std::stop_token stop, Body body) {
     run_parallel(std::size(items), limit, stop,
                  [&](std::size_t index, std::stop_token inner) { body(items[index], inner); });
+}
+
+/// The same for different pieces of work, all at once.
+inline void run_together(std::stop_token stop, const std::vector<Tasks::Body>& work) {
+    for_each_parallel(work, work.size(), stop,
+                      [](const Tasks::Body& body, std::stop_token inner) { body(inner); });
 }

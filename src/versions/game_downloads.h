@@ -1,0 +1,52 @@
+// Files that a game needs from the web: fetched when they are missing or damaged, never otherwise.
+#pragma once
+
+#include "core/http/web.h"
+#include "core/tasks/one_at_a_time.h"
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <string>
+
+/// A file, where it comes from, and what is known of it.
+struct GameFile {
+    std::filesystem::path path;
+    std::string url;
+    http::Expected expected;
+
+    std::chrono::milliseconds pause{500}; // before the second attempt; the third waits twice as long
+    bool persistent = false;              // a wrong answer, too, is worth another attempt
+};
+
+/// What a record says of a file by "size" and "sha1"; a size of 0 says nothing.
+template <class Entry>
+http::Expected expected_file(const Entry& entry) {
+    http::Expected expected;
+    if (entry.size > 0) expected.size = entry.size;
+    expected.sha1 = entry.sha1;
+    return expected;
+}
+
+/// How closely files that are there are looked at.
+enum class Check { size, digest };
+
+/// Whether the file is there and whole.
+bool file_matches(const GameFile& file, Check check);
+
+class GameDownloads {
+public:
+    using Received = std::function<void(std::uint64_t received, std::uint64_t total)>;
+
+    explicit GameDownloads(http::Web& web) : web_(web) {}
+
+    /// Fetches the file unless it is whole, with three attempts. Whoever wants a file that is under way waits
+    /// for it.
+    void ensure(const GameFile& file, Check check, std::stop_token stop, const Received& received = {});
+
+private:
+    void download_with_retries(const GameFile& file, std::stop_token stop, const Received& received);
+
+    http::Web& web_;
+    OneAtATime files_;
+};

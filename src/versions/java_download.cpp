@@ -1,0 +1,165 @@
+#include "core/services.h"
+#include "platform/system_values.h"
+#include "profiles/folders.h"
+#include "versions/game_folders.h"
+#include "versions/java_archive.h"
+#include "versions/java_runtimes.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct JavaService {
+    std::string address;
+};
+
+// The service's answer: builds of one major version, the newest first.
+struct AdoptiumPackage {
+    std::string link;
+    std::string name;
+    std::optional<std::uint64_t> size;
+    std::string checksum; // SHA-256
+};
+struct AdoptiumBinary {
+    AdoptiumPackage package;
+};
+struct AdoptiumAsset {
+    AdoptiumBinary binary;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<JavaService> {
+    static constexpr Field fields[] = {field<&JavaService::address>("address")};
+    static constexpr Info info{"JavaService", fields};
+};
+
+template <>
+struct json::Describe<AdoptiumPackage> {
+    using R = AdoptiumPackage;
+    static constexpr Field fields[] = {field<&R::link>("link"), field<&R::name>("name"),
+                                       field<&R::size>("size"), field<&R::checksum>("checksum")};
+    static constexpr Info info{"AdoptiumPackage", fields};
+};
+
+template <>
+struct json::Describe<AdoptiumBinary> {
+    static constexpr Field fields[] = {field<&AdoptiumBinary::package>("package")};
+    static constexpr Info info{"AdoptiumBinary", fields};
+};
+
+template <>
+struct json::Describe<AdoptiumAsset> {
+    static constexpr Field fields[] = {field<&AdoptiumAsset::binary>("binary")};
+    static constexpr Info info{"AdoptiumAsset", fields};
+};
+
+namespace {
+
+/// The newest build: a runtime where there is one, else the whole development kit.
+AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_token stop) {
+    const std::string java = std::to_string(major);
+    std::string failure;
+    for (const std::string image : {"jre", "jdk"}) {
+        http::Request request;
+        request.url = read_services<JavaService>("java").address + "/v3/assets/latest/" + java +
+                      "/hotspot?architecture=" + std::string(this_system.java_service_architecture) +
+                      "&image_type=" + image + "&os=" + std::string(this_system.java_service_system) +
+                      "&vendor=eclipse";
+        const std::string manifest = "Java-" + image + "-Manifest konnte nicht ";
+        std::optional<http::Response> response;
+        try {
+            response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
+        } catch (const Stopped&) {
+            throw;
+        } catch (const Error& error) {
+            failure = manifest + "angefragt werden: " + error.what();
+            continue;
+        }
+        if (response->status() >= 400) {
+            failure = manifest + "geladen werden: " + response->status_text();
+            continue;
+        }
+        try {
+            auto assets = response->json<std::vector<AdoptiumAsset>>();
+            if (!assets.empty()) return std::move(assets[0].binary.package);
+            failure = "Keine " + image + "-Assets für Java " + java + " verfügbar";
+        } catch (const Stopped&) {
+            throw;
+        } catch (const Error& error) {
+            failure = manifest + "gelesen werden: " + error.what();
+        }
+    }
+    throw Error(failure);
+}
+
+/// A folder that goes with everything in it; what a killed program left there goes first.
+class WorkFolder {
+public:
+    explicit WorkFolder(fs::path path) : path_(std::move(path)) {
+        remove_folder(path_);
+        create_folders(path_);
+    }
+    WorkFolder(const WorkFolder&) = delete;
+    ~WorkFolder() {
+        std::error_code ignored;
+        fs::remove_all(path_, ignored);
+    }
+
+private:
+    fs::path path_;
+};
+
+} // namespace
+
+JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::stop_token stop,
+                                                    std::string_view cause) {
+    const std::string name = "jre-" + std::to_string(major);
+    const OneAtATime::Turn turn = downloads_.wait_for(name, stop);
+    if (JavaRuntimeInfo installed = find_managed_java(JavaRange{major, major}, stop); installed.found)
+        return installed;
+
+    const AdoptiumPackage package = choose_package(web_, major, stop);
+    if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
+    const fs::path work_path = data_dir_ / (name + ".download"); // beside "java", where each folder counts
+    const fs::path archive = child_of(work_path, package.name);
+    const WorkFolder work(work_path);
+
+    std::uint32_t told = 0;
+    auto tell = [&](std::uint32_t percent) { events_.send("java-download-progress", percent, cause); };
+    tell(0);
+    http::Request request;
+    request.url = package.link;
+    http::Expected expected;
+    expected.sha256 = package.checksum;
+    try {
+        web_.download({}, request, archive, expected, stop, [&](std::uint64_t received, std::uint64_t total) {
+            if (total == 0) total = package.size.value_or(0);
+            if (total == 0) return;
+            const auto percent = static_cast<std::uint32_t>(received * 100 / total);
+            if (percent == told) return;
+            told = percent;
+            tell(percent);
+        });
+    } catch (const http::TimedOut&) {
+        throw Error("Java-Download: Zeitüberschreitung beim Empfangen von Daten");
+    } catch (const http::WrongFile&) {
+        throw Error("Java-Download: Die Prüfsumme ist falsch");
+    }
+    tell(100);
+
+    const fs::path runtime = folder_ / name;
+    try {
+        const fs::path unpacked = work_path / "runtime";
+        unpack_java_runtime(archive, unpacked, stop);
+        if (!find_java_in_dir(unpacked)) throw Error("Java-Binary nach Extraktion nicht gefunden");
+        create_folders(folder_);
+        remove_folder(runtime);
+        fs::rename(unpacked, runtime);
+    } catch (const fs::filesystem_error& error) {
+        throw SystemError(error.code().value());
+    }
+    const std::string program = find_java_in_dir(runtime).value_or(runtime);
+    return {true, program, java_major_version(program, stop).value_or(major), "bundled"};
+}

@@ -1,0 +1,215 @@
+#include "versions/java_runtimes.h"
+
+#include "core/process.h"
+#include "core/text/text.h"
+#include "platform/system_values.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::chrono::seconds patience_with_java(10);
+
+/// The Java program of a runtime.
+std::optional<fs::path> program_of(const fs::path& runtime) {
+    fs::path program = runtime / this_system.java_program;
+    std::error_code ignored;
+    if (!fs::exists(program, ignored)) return {};
+    return program;
+}
+
+/// The entries in ascending order of their names; none when the folder can't be listed.
+std::vector<fs::path> sorted_entries(const fs::path& folder) {
+    std::vector<fs::path> entries;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        entries.push_back(entry->path());
+    std::sort(entries.begin(), entries.end());
+    return entries;
+}
+
+std::vector<fs::path> sorted_folders(const fs::path& folder) {
+    std::vector<fs::path> entries = sorted_entries(folder);
+    std::erase_if(entries, [](const fs::path& entry) {
+        std::error_code ignored;
+        return !fs::is_directory(entry, ignored);
+    });
+    return entries;
+}
+
+/// The Java programs that the system's packages brought.
+std::vector<fs::path> list_system_java_candidates() {
+    std::vector<fs::path> programs;
+    for (std::string_view folder : this_system.java_folders) {
+        for (const fs::path& runtime : sorted_entries(folder)) {
+            if (std::optional<fs::path> program = program_of(runtime)) programs.push_back(*program);
+        }
+    }
+    return programs;
+}
+
+bool fits(const std::optional<JavaRange>& range, std::optional<std::uint32_t> major) {
+    return !range || (major && range->contains(*major));
+}
+
+/// Differs as soon as there is another program at this path; empty when the file can't be looked at.
+std::string identity(const std::string& program) {
+    struct stat file {};
+    if (program.find('/') == std::string::npos || stat(program.c_str(), &file) != 0) return {};
+    std::string text;
+    for (std::uint64_t part :
+         {std::uint64_t(file.st_dev), std::uint64_t(file.st_ino), std::uint64_t(file.st_size),
+          std::uint64_t(file.st_mtim.tv_sec), std::uint64_t(file.st_mtim.tv_nsec)}) {
+        text += std::to_string(part) + ' ';
+    }
+    return text;
+}
+
+} // namespace
+
+std::optional<fs::path> find_java_in_dir(const fs::path& folder) {
+    if (std::optional<fs::path> program = program_of(folder)) return program;
+    std::vector<fs::path> folders = sorted_folders(folder);
+    std::reverse(folders.begin(), folders.end());
+    for (const fs::path& inner : folders) {
+        if (std::optional<fs::path> program = program_of(inner)) return program;
+    }
+    return {};
+}
+
+std::optional<std::uint32_t> parse_jre_dir_major(const fs::path& folder) {
+    constexpr std::string_view beginning = "jre-";
+    const std::string name = folder.filename();
+    if (!name.starts_with(beginning) || name.find('.') != std::string::npos) return {};
+    return parse_game_version(std::string_view(name).substr(beginning.size())).major;
+}
+
+std::optional<std::uint32_t> parse_java_version(std::string_view first_line) {
+    const std::vector<std::string_view> parts = split(first_line, '"');
+    if (parts.size() < 3) return {};
+    std::string_view version = parts[1];
+    if (version.size() > 1 && version.starts_with("1.")) version.remove_prefix(2);
+    return parse_game_version(version).major;
+}
+
+JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment& environment, http::Web& web,
+                           Events& events)
+    : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
+      events_(events) {}
+
+std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
+                                                              std::stop_token stop, bool* starts) const {
+    const std::string file = identity(program);
+    if (!file.empty()) {
+        std::lock_guard lock(mutex_);
+        if (auto known = known_versions_.find(file); known != known_versions_.end()) return known->second;
+    }
+
+    Process::Options options;
+    options.arguments = {program, "-version"};
+    options.variables = environment_.variables;
+    // Java tells of these before it tells its version.
+    for (const char* variable : {"JAVA_TOOL_OPTIONS", "JDK_JAVA_OPTIONS", "_JAVA_OPTIONS"})
+        options.variables.erase(variable);
+    std::string output;
+    try {
+        output = run_process(options, patience_with_java, stop).errors;
+    } catch (const SystemError&) {
+        if (starts != nullptr) *starts = false;
+        return {};
+    }
+    const std::vector<std::string_view> lines = split_lines(output);
+    const std::optional<std::uint32_t> major = lines.empty() ? std::nullopt : parse_java_version(lines[0]);
+    if (major && !file.empty()) {
+        std::lock_guard lock(mutex_);
+        known_versions_[file] = *major;
+    }
+    return major;
+}
+
+/// What the search path leads to, whatever its version.
+JavaRuntimeInfo JavaRuntimes::java_on_path(std::stop_token stop) const {
+    bool starts = true;
+    const std::optional<std::uint32_t> major = java_major_version("java", stop, &starts);
+    if (!starts) return {};
+    return {true, "java", major, "path"};
+}
+
+/// What JAVA_HOME names, whatever its version.
+JavaRuntimeInfo JavaRuntimes::java_home(std::stop_token stop) const {
+    const std::string home = environment_.get("JAVA_HOME");
+    if (home.empty() || !is_valid_utf8(home)) return {};
+    const std::optional<fs::path> program = program_of(home);
+    if (!program) return {};
+    return {true, *program, java_major_version(*program, stop), "java_home"};
+}
+
+JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, std::stop_token stop) const {
+    std::vector<std::pair<std::uint32_t, fs::path>> runtimes;
+    for (const fs::path& folder : sorted_folders(folder_)) {
+        if (auto major = parse_jre_dir_major(folder); major && fits(range, major))
+            runtimes.emplace_back(*major, folder);
+    }
+    std::sort(runtimes.begin(), runtimes.end());
+    for (const auto& [folder_major, folder] : runtimes) {
+        const std::optional<fs::path> program = find_java_in_dir(folder);
+        if (!program) continue;
+        bool starts = true; // one that doesn't is downloaded anew
+        const std::optional<std::uint32_t> major = java_major_version(*program, stop, &starts);
+        if (starts && fits(range, major.value_or(folder_major))) return {true, *program, major, "bundled"};
+    }
+    return {};
+}
+
+JavaRuntimeInfo JavaRuntimes::find_java(std::optional<JavaRange> range, std::stop_token stop) const {
+    if (JavaRuntimeInfo java = java_home(stop); java.found && fits(range, java.version)) return java;
+    if (JavaRuntimeInfo java = find_managed_java(range, stop); java.found) return java;
+    for (const fs::path& program : list_system_java_candidates()) {
+        const std::optional<std::uint32_t> major = java_major_version(program, stop);
+        if (fits(range, major)) return {true, program, major, "system"};
+    }
+    if (JavaRuntimeInfo java = java_on_path(stop); java.found && fits(range, java.version)) return java;
+    return {};
+}
+
+JavaRuntimeInfo JavaRuntimes::find_java_executable(std::optional<JavaRange> range,
+                                                   std::stop_token stop) const {
+    if (JavaRuntimeInfo java = find_java(range, stop); java.found) return java;
+    throw Error("Java " + (range ? std::to_string(range->lowest) + " " : "") +
+                "nicht gefunden. Bitte lade eine kompatible Java-Version in den Einstellungen herunter.");
+}
+
+JavaRuntimeInfo JavaRuntimes::detect_java_status(std::stop_token stop) const {
+    if (JavaRuntimeInfo java = java_home(stop); java.found) return java;
+    std::vector<fs::path> runtimes = sorted_folders(folder_);
+    std::reverse(runtimes.begin(), runtimes.end());
+    for (const fs::path& folder : runtimes) {
+        const std::optional<fs::path> program = find_java_in_dir(folder);
+        if (!program) continue;
+        const std::optional<std::uint32_t> major = java_major_version(*program, stop);
+        return {true, *program, major ? major : parse_jre_dir_major(folder), "bundled"};
+    }
+    for (const fs::path& program : list_system_java_candidates())
+        return {true, program, java_major_version(program, stop), "system"};
+    return java_on_path(stop);
+}
+
+std::vector<JavaRuntimeInfo> JavaRuntimes::list_java_installations(std::stop_token stop) const {
+    std::vector<JavaRuntimeInfo> runtimes;
+    for (const fs::path& folder : sorted_folders(folder_)) {
+        const std::optional<fs::path> program = find_java_in_dir(folder);
+        if (!program) continue;
+        const std::optional<std::uint32_t> major = java_major_version(*program, stop);
+        runtimes.push_back({true, *program, major ? major : parse_jre_dir_major(folder), "bundled"});
+    }
+    JavaRuntimeInfo detected = detect_java_status(stop);
+    const bool is_listed = std::any_of(runtimes.begin(), runtimes.end(), [&](const JavaRuntimeInfo& listed) {
+        return listed.path == detected.path;
+    });
+    if (detected.found && !is_listed) runtimes.push_back(std::move(detected));
+    return runtimes;
+}

@@ -1,0 +1,77 @@
+// The Java runtimes of this machine: those that the user or the system installed, and those that the launcher
+// downloads into its own folder "java", one for each major version.
+#pragma once
+
+#include "core/environment.h"
+#include "core/events.h"
+#include "core/http/web.h"
+#include "core/tasks/one_at_a_time.h"
+#include "versions/game_version.h"
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <vector>
+
+/// One runtime as the page sees it.
+struct JavaRuntimeInfo {
+    bool found = false;
+    std::string path; // of the program; "java" when the search path leads to it
+    std::optional<std::uint32_t> version;
+    std::string source; // "java_home", "bundled" (our own), "system" or "path"
+};
+
+template <>
+struct json::Describe<JavaRuntimeInfo> {
+    using R = JavaRuntimeInfo;
+    static constexpr Field fields[] = {field<&R::found>("found"), field<&R::path>("path"),
+                                       field<&R::version>("version"), field<&R::source>("source")};
+    static constexpr Info info{"JavaStatus", fields};
+};
+
+class JavaRuntimes {
+public:
+    JavaRuntimes(const std::filesystem::path& launcher_data_dir, const Environment& environment,
+                 http::Web& web, Events& events);
+
+    /// The first Java whose version fits; without a range any Java will do.
+    JavaRuntimeInfo find_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
+    /// The same, but throws "Java 17 nicht gefunden. ..." when there is none.
+    JavaRuntimeInfo find_java_executable(std::optional<JavaRange> range, std::stop_token stop = {}) const;
+    /// The same among our own runtimes; not found when none fits.
+    JavaRuntimeInfo find_managed_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
+
+    /// The Java that is used where any version will do.
+    JavaRuntimeInfo detect_java_status(std::stop_token stop = {}) const;
+    /// Our own runtimes, then the one above when it is another.
+    std::vector<JavaRuntimeInfo> list_java_installations(std::stop_token stop = {}) const;
+
+    /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on
+    /// the way. `cause` is the queued download that wants it.
+    JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
+                                          std::string_view cause = {});
+
+private:
+    /// Runs the program with "-version". `starts` becomes false when it can't be run at all.
+    std::optional<std::uint32_t> java_major_version(const std::string& program, std::stop_token stop,
+                                                    bool* starts = nullptr) const;
+    JavaRuntimeInfo java_home(std::stop_token stop) const;
+    JavaRuntimeInfo java_on_path(std::stop_token stop) const;
+
+    const std::filesystem::path data_dir_, folder_;
+    const Environment& environment_;
+    http::Web& web_;
+    Events& events_;
+    OneAtATime downloads_;
+
+    /// What a program answered is remembered as long as its file stays the same.
+    mutable std::mutex mutex_; // guards known_versions_
+    mutable std::map<std::string, std::uint32_t> known_versions_;
+};
+
+/// The Java program in a runtime's folder or in one of the folders directly below it.
+std::optional<std::filesystem::path> find_java_in_dir(const std::filesystem::path& folder);
+/// 17 for a folder called "jre-17".
+std::optional<std::uint32_t> parse_jre_dir_major(const std::filesystem::path& folder);
+/// 17 for a first line like `openjdk version "17.0.2" 2022-01-18`, 8 for "1.8.0_301".
+std::optional<std::uint32_t> parse_java_version(std::string_view first_line);

@@ -1,0 +1,19 @@
+// Where the game itself comes from.
+#pragma once
+
+#include "core/services.h"
+
+struct MinecraftServices {
+    std::string versionManifest; // the list of all versions
+    std::string assetObjects;    // the folder of all assets
+
+    static MinecraftServices read() { return read_services<MinecraftServices>("minecraft"); }
+};
+
+template <>
+struct json::Describe<MinecraftServices> {
+    using R = MinecraftServices;
+    static constexpr Field fields[] = {field<&R::versionManifest>("versionManifest"),
+                                       field<&R::assetObjects>("assetObjects")};
+    static constexpr Info info{"MinecraftServices", fields};
+};

@@ -1,0 +1,27 @@
+#include "versions/version_record.h"
+
+#include "platform/system_values.h"
+
+std::vector<const Library*> filter_libraries_for_system(const std::vector<Library>& libraries) {
+    std::vector<const Library*> kept;
+    for (const Library& library : libraries) {
+        bool allowed = !library.rules;
+        for (const Rule& rule : library.rules.value_or(std::vector<Rule>())) {
+            const bool holds = !rule.os || !rule.os->name || *rule.os->name == this_system.name;
+            if (holds) allowed = rule.action == "allow";
+        }
+        if (allowed) kept.push_back(&library);
+    }
+    return kept;
+}
+
+std::optional<AssetObject> read_asset_object(const json::Value& entry) {
+    const json::Value* hash = entry.find("hash");
+    const std::string* text = hash != nullptr ? hash->get<std::string>() : nullptr;
+    if (text == nullptr) return {};
+    AssetObject object{*text, {}};
+    const json::Value* size = entry.find("size");
+    if (const std::uint64_t* bytes = size != nullptr ? size->get<std::uint64_t>() : nullptr)
+        object.size = *bytes;
+    return object;
+}

@@ -1,0 +1,164 @@
+#include "core/crypto/crypto.h"
+#include "versions_fixture.h"
+
+#include <future>
+
+namespace {
+
+constexpr JavaRange any_99{99, 99};
+
+} // namespace
+
+class JavaTest : public VersionsTest {
+protected:
+    std::filesystem::path own = data / "java";
+
+    std::string find(std::optional<JavaRange> range) { return java.find_java_executable(range).path; }
+    /// The runtimes' programs without what all paths have in common.
+    std::string list() {
+        std::string all;
+        for (const JavaRuntimeInfo& runtime : java.list_java_installations()) {
+            all += runtime.source == "bundled"
+                       ? std::filesystem::path(runtime.path).lexically_relative(own).string()
+                       : runtime.source;
+            all += ":" + std::to_string(runtime.version.value_or(0)) + " ";
+        }
+        return all;
+    }
+};
+
+TEST_F(JavaTest, ReadsVersions) {
+    const std::pair<const char*, std::optional<std::uint32_t>> cases[] = {
+        {R"(openjdk version "17.0.2" 2022-01-18)", 17},
+        {R"(java version "1.8.0_301")", 8},
+        {R"(openjdk version "21" 2023-09-19)", 21},
+        {R"(openjdk version "21-ea" 2023)", {}},
+        {R"(openjdk version "17)", {}},
+        {"", {}}};
+    for (const auto& [line, major] : cases) EXPECT_EQ(parse_java_version(line), major) << line;
+}
+
+TEST_F(JavaTest, FindsTheFirstThatFits) {
+    environment.variables["JAVA_HOME"] = folder / "home";
+    install_java(folder / "home", "99.0.1");
+    install_java(own / "jre-98", "98");
+    install_java(own / "jre-97/jdk-97.0.1+9-jre", "97.0.1");
+    install_java(own / "jre-96", "95");
+    install_program(own / "jre-94", "exit 3");
+    install_java(own / "java93", "93");
+
+    EXPECT_EQ(find(any_99), folder / "home/bin/java");
+    EXPECT_EQ(find(JavaRange{97, 98}), own / "jre-97/jdk-97.0.1+9-jre/bin/java");
+    EXPECT_EQ(find(JavaRange{94, 94}), own / "jre-94/bin/java"); // by its folder's name
+    for (std::uint32_t major : {93, 95, 96}) {
+        EXPECT_EQ(
+            error_of([&] {
+                find(JavaRange{major, major});
+            }),
+            "Java " + std::to_string(major) +
+                " nicht gefunden. Bitte lade eine kompatible Java-Version in den Einstellungen herunter.");
+    }
+    EXPECT_EQ(list(), "java93/bin/java:93 jre-94/bin/java:94 jre-96/bin/java:95 "
+                      "jre-97/jdk-97.0.1+9-jre/bin/java:97 jre-98/bin/java:98 java_home:99 ");
+    environment.variables.erase("JAVA_HOME");
+    EXPECT_EQ(java.detect_java_status().path, own / "jre-98/bin/java");
+
+    install_java(own / "jre-98", "92"); // replaced, and asked again
+    EXPECT_EQ(java.detect_java_status().version, 92u);
+}
+
+TEST_F(JavaTest, AsksARealJava) {
+    environment.variables["JAVA_TOOL_OPTIONS"] = "-Dx=y"; // Java mentions it before its version
+    const JavaRuntimeInfo found = java.find_java_executable(JavaRange{8, {}});
+    EXPECT_TRUE(found.found);
+    EXPECT_GE(found.version.value_or(0), 8u);
+}
+
+class JavaDownloadTest : public JavaTest {
+protected:
+    JavaDownloadTest() {
+        internet.answer(
+            "api.adoptium.net", "/v3/assets/latest/21/hotspot", [this](const PretendedRequest& request) {
+                EXPECT_EQ(request.parameter("os") + request.parameter("architecture") +
+                              request.parameter("vendor"),
+                          "linuxx64eclipse");
+                return PretendedAnswer{.body = request.parameter("image_type") == "jre" ? runtimes : kits};
+            });
+    }
+    /// An answer that offers this archive.
+    std::string package(const std::string& archive, const std::string& name = "jdk.tar.gz",
+                        std::string checksum = {}) {
+        if (checksum.empty()) checksum = sha256_hex(archive);
+        internet.answer("files.example.net", "/jdk", PretendedAnswer{.body = archive});
+        return R"([{"binary":{"package":{"link":"https://files.example.net/jdk","name":")" + name +
+               R"(","checksum":")" + checksum +
+               R"("}},"version":{}},{"binary":{"package":{"link":"x","name":"x","checksum":"x"}}}])";
+    }
+    std::string archive(const std::string& program = "bin/java") {
+        return pack_tar_gz({{"jdk-21/" + program, "#!/bin/sh\necho 'openjdk version \"21.0.2\"' >&2\n", true},
+                            {"jdk-21/legal/base/LICENSE", "license"},
+                            {"jdk-21/legal/sql/LICENSE", "", false, "../base/LICENSE"},
+                            {"jdk-21/legal/out", "", false, "../../../../outside"},
+                            {"jdk-21/legal/absolute", "", false, "/etc/passwd"}});
+    }
+
+    std::string runtimes = "[]", kits = "[]"; // what the service offers for Java 21
+};
+
+TEST_F(JavaDownloadTest, InstallsADevelopmentKitWhereThereIsNoRuntime) {
+    kits = package(archive());
+    const JavaRuntimeInfo installed = java.download_java_runtime(21);
+    EXPECT_EQ(json::write_compact_json(installed), R"({"found":true,"path":")" +
+                                                       (own / "jre-21/jdk-21/bin/java").string() +
+                                                       R"(","version":21,"source":"bundled"})");
+    EXPECT_EQ(heard.front(), "java-download-progress 0");
+    EXPECT_EQ(heard.back(), "java-download-progress 100");
+    EXPECT_EQ(read_file(own / "jre-21/jdk-21/legal/sql/LICENSE"), "license");
+    EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/out"));
+    EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/absolute"));
+    EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
+
+    heard.clear();
+    requests();
+    EXPECT_EQ(java.download_java_runtime(21).path, installed.path);
+    EXPECT_EQ(requests(), "");
+    EXPECT_TRUE(heard.empty());
+}
+
+TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
+    const std::string damaged = archive().substr(0, 200);
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"[]", "[]", "Keine jdk-Assets für Java 21 verfügbar"},
+        {"[]", "{}",
+         "Java-jdk-Manifest konnte nicht gelesen werden: invalid type: map, expected a sequence at line 1 "
+         "column 1"},
+        {package(archive(), "jdk.tar.gz", std::string(64, '0')), "",
+         "Java-Download: Die Prüfsumme ist falsch"},
+        {package(archive(), "../jdk.tar.gz"), "", "Ungültiger Pfad in den Spieldaten: ../jdk.tar.gz"},
+        {package(archive("deep/down/bin/java")), "", "Java-Binary nach Extraktion nicht gefunden"},
+    };
+    for (const auto& [jre, jdk, text] : cases) {
+        runtimes = jre;
+        kits = jdk;
+        EXPECT_EQ(error_of([&] { java.download_java_runtime(21); }), text);
+        EXPECT_EQ(list().find("jre-21"), std::string::npos);
+        EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download")) << text;
+    }
+    runtimes = package(damaged);
+    EXPECT_NE(error_of([&] { java.download_java_runtime(21); }), "");
+    EXPECT_FALSE(std::filesystem::exists(own / "jre-21"));
+}
+
+TEST_F(JavaDownloadTest, ReplacesARuntimeThatDoesNotStart) {
+    write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves
+    runtimes = package(archive());
+    EXPECT_EQ(java.download_java_runtime(21).version, 21u);
+}
+
+TEST_F(JavaDownloadTest, TwoCallersShareOneDownload) {
+    runtimes = package(archive());
+    auto first = std::async(std::launch::async, [&] { return java.download_java_runtime(21).path; });
+    auto second = std::async(std::launch::async, [&] { return java.download_java_runtime(21).path; });
+    EXPECT_EQ(first.get(), second.get());
+    EXPECT_EQ(internet.requests("files.example.net").size(), 1u);
+}

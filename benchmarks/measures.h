@@ -22,3 +22,4 @@ void measure_profiles();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();
+void measure_game_start();

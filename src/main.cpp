@@ -20,8 +20,9 @@ int main(int count, char** arguments) {
     try {
         Launcher launcher(Environment::of_process(), std::filesystem::read_symlink("/proc/self/exe"));
         if (single_call) {
-            run_single_call(launcher.commands(), launcher.events(), words[1],
-                            words.size() == 3 ? words[2] : "{}", STDOUT_FILENO, STDERR_FILENO);
+            run_single_call(
+                launcher.commands(), launcher.events(), words[1], words.size() == 3 ? words[2] : "{}",
+                [&] { launcher.wait_for_work(); }, STDOUT_FILENO, STDERR_FILENO);
         } else {
             serve_page(launcher.commands(), launcher.events(), launcher.tasks(), STDIN_FILENO, STDOUT_FILENO);
         }

@@ -5,6 +5,7 @@
 #include "accounts/consent_ledger.h"
 #include "accounts/microsoft_sessions.h"
 #include "accounts/microsoft_sign_in.h"
+#include "accounts/minecraft_identity.h"
 #include "accounts/torvane_sign_in.h"
 #include "accounts/vault.h"
 #include "core/clock.h"
@@ -14,12 +15,16 @@
 #include "core/events.h"
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
+#include "launch/launch_preparation.h"
+#include "loaders/loader_installation.h"
 #include "platform/autostart.h"
 #include "platform/desktop.h"
 #include "platform/user_folders.h"
 #include "profiles/profiles.h"
+#include "profiles/running_games.h"
 #include "settings/settings.h"
 #include "social/account_link.h"
+#include "social/playing_activity.h"
 #include "social/session_renewal.h"
 #include "social/social_api.h"
 #include "social/social_connection.h"
@@ -53,6 +58,9 @@ public:
     Clock& clock() { return clock_; }
     http::Web& web() { return web_; }
 
+    /// Until everything has ended that commands have begun: games.
+    void wait_for_work(std::stop_token stop = {}) { game_watch_.wait_for_all(stop); }
+
 private:
     const Environment environment_;
     const UserFolders folders_;
@@ -65,22 +73,29 @@ private:
     Settings settings_;
     Autostart autostart_;
     Desktop desktop_;
+    RunningGames running_games_;
     Profiles profiles_;
     Vault vault_;
     AccountGeneration account_generation_;
     ConsentLedger consents_;
     MicrosoftSessions microsoft_sessions_;
     MicrosoftSignIn microsoft_sign_in_;
+    MinecraftIdentity minecraft_identity_;
+    TorvaneSignIn torvane_sign_in_;
     GameDownloads game_downloads_;
     VersionList versions_;
     JavaRuntimes java_;
+    LoaderInstallation loaders_;
     GamePreparation preparation_;
-    TorvaneSignIn torvane_sign_in_;
     SocialSession social_session_;
     SessionRenewal session_renewal_;
     SocialApi social_api_;
     SocialConnection social_connection_;
     AccountLink account_link_;
+    ActivityHeartbeat activity_heartbeat_;
+    GameWatch game_watch_;
+    GameLaunch game_launch_;
+    LaunchPreparation launch_preparation_;
 
     Commands commands_;
     Tasks tasks_;

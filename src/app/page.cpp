@@ -179,6 +179,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks, int inpu
                 lines.add(run(*command, call, {}));
                 continue;
             }
+            if (command->settle) command->settle(call.args);
             tasks.start([&lines, command, call = std::move(call)](std::stop_token stop) {
                 lines.add(run(*command, call, stop));
             });
@@ -191,10 +192,12 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks, int inpu
 }
 
 void run_single_call(const Commands& commands, Events& events, std::string_view command,
-                     std::string_view arguments, int output, int errors) {
+                     std::string_view arguments, const std::function<void()>& wait_for_work, int output,
+                     int errors) {
     json::Value given = json::parse(arguments);
     LineQueue event_lines(errors);
     auto subscription = events.listen("", [&](const Event& event) { event_lines.add(event_line(event)); });
     std::string result = commands.run(command, given);
     write_all(output, result + "\n");
+    wait_for_work();
 }

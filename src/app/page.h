@@ -11,6 +11,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -47,6 +48,8 @@ private:
 /// Answers calls until the input ends, then stops the tasks.
 void serve_page(const Commands& commands, Events& events, Tasks& tasks, int input, int output);
 
-/// Runs one command: its result on `output`, events as lines on `errors`. Throws the command's error.
+/// Runs one command: its result on `output`, events as lines on `errors`. Throws the command's error. Returns
+/// when `wait_for_work` does: the command may have begun something that goes on.
 void run_single_call(const Commands& commands, Events& events, std::string_view command,
-                     std::string_view arguments, int output, int errors);
+                     std::string_view arguments, const std::function<void()>& wait_for_work, int output,
+                     int errors);

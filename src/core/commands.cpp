@@ -1,7 +1,7 @@
 #include "core/commands.h"
 
 void Commands::insert(std::string_view name, bool immediate, Run run) {
-    if (!commands_.emplace(name, Command{immediate, std::move(run)}).second) {
+    if (!commands_.emplace(name, Command{immediate, std::move(run), {}}).second) {
         throw std::logic_error("two commands are called " + std::string(name));
     }
 }

@@ -20,6 +20,8 @@ struct Command {
     bool immediate = false;
     /// From the object of arguments to the result as JSON text.
     std::function<std::string(const json::Value& arguments, std::stop_token stop)> run;
+    /// Empty for most; see Commands::settle.
+    std::function<void(json::Object& arguments)> settle = {};
 };
 
 class Commands {
@@ -36,6 +38,12 @@ public:
     template <class Body>
     void add_immediate(std::string_view name, Keys keys, Body body) {
         insert(name, true, bind(name, keys, std::function(std::move(body))));
+    }
+
+    /// For a task that is about something which the next call may change already: puts it into the arguments
+    /// before that call is read.
+    void settle(std::string_view name, std::function<void(json::Object& arguments)> settle) {
+        commands_.find(name)->second.settle = std::move(settle);
     }
 
     /// Throws when there is no such command.

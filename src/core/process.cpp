@@ -239,6 +239,7 @@ Finished run_process(Process::Options options, std::chrono::milliseconds time, s
         process.kill();
         throw;
     }
+    finished.timed_out = watched[0].revents == 0;
     process.kill();
     finished.exit = *process.wait();
     // What it wrote last. The pipes' end isn't awaited: programs left in the background have them too.

@@ -71,7 +71,8 @@ struct Finished {
     Process::Exit exit;
     std::string output;
     std::string errors;
+    bool timed_out = false;
 };
-/// Runs a program to its end with both outputs read. When the time is over it is killed: `exit.signal` is 9.
+/// Runs a program to its end with both outputs read. When the time is over it is killed.
 Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop = {},
                      std::size_t limit = 1 << 20);

@@ -78,10 +78,8 @@ std::vector<ProfileTreeEntry> build_profile_file_tree(Profiles& profiles,
                                                       const std::optional<std::string>& profile_id,
                                                       const std::optional<std::string>& directory) {
     if (profile_id) {
-        const ProfileStore store = profiles.load_profile_store();
-        const Profile* profile = store.find(*profile_id);
-        if (profile == nullptr) throw Error("Profil nicht gefunden");
-        return build_profile_tree_root(profiles, profiles.resolve_profile_game_dir(*profile));
+        const Profile profile = profiles.find_profile(*profile_id);
+        return build_profile_tree_root(profiles, profiles.resolve_profile_game_dir(profile));
     }
     if (!directory) throw Error("Spielordner auswählen");
     return build_profile_tree_root(profiles, *directory);

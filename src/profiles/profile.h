@@ -19,6 +19,15 @@ constexpr std::string_view loader_name(ModLoader loader) {
     return json::Describe<ModLoader>::names[static_cast<std::size_t>(loader)];
 }
 
+/// The other way round; nothing for a name that is none.
+constexpr std::optional<ModLoader> loader_named(std::string_view name) {
+    for (const ModLoader loader : {ModLoader::vanilla, ModLoader::fabric, ModLoader::forge,
+                                   ModLoader::neoforge, ModLoader::quilt}) {
+        if (loader_name(loader) == name) return loader;
+    }
+    return {};
+}
+
 /// As the user reads it.
 constexpr std::string_view loader_display_name(ModLoader loader) {
     constexpr std::string_view names[] = {"Vanilla", "Fabric", "Forge", "Neoforge", "Quilt"};

@@ -260,6 +260,13 @@ std::filesystem::path Profiles::resolve_profile_game_dir(const std::string& id,
     return data_dir_ / "profiles" / id / ".minecraft";
 }
 
+Profile Profiles::find_profile(const std::string& id) {
+    const ProfileStore store = load_profile_store();
+    const Profile* profile = store.find(id);
+    if (profile == nullptr) throw Error("Profil nicht gefunden");
+    return *profile;
+}
+
 Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
     const ProfileStore store = load_profile_store();
     const Profile* profile = store.find(id);

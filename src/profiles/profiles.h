@@ -39,6 +39,9 @@ public:
     /// isn't written.
     void change(const std::function<void(ProfileStore&)>& body);
 
+    /// Throws "Profil nicht gefunden".
+    Profile find_profile(const std::string& id);
+
     struct Found {
         Profile profile;
         std::filesystem::path game_dir; // need not exist

@@ -4,6 +4,8 @@
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
+#include <algorithm>
+
 bool file_matches(const GameFile& file, Check check) {
     std::error_code missing;
     const std::uint64_t size = std::filesystem::file_size(file.path, missing);
@@ -18,22 +20,43 @@ bool file_matches(const GameFile& file, Check check) {
     }
 }
 
-void GameDownloads::ensure(const GameFile& file, Check check, std::stop_token stop,
+std::size_t parallel_downloads(const LauncherSettings& settings) {
+    return std::clamp(std::min(settings.maxConcurrentDownloads, settings.maxConcurrentWrites), 1u, 16u);
+}
+
+void GameDownloads::ensure(const GameFile& wanted, Check check, std::stop_token stop,
                            const Received& received) {
+    GameFile file = wanted;
+    if (check == Check::digest) learn_digest(file, stop);
     if (file_matches(file, check)) return;
     const OneAtATime::Turn turn = files_.wait_for(file.path, stop);
     if (file_matches(file, check)) return; // somebody else has fetched it meanwhile
-    download_with_retries(file, stop, received);
+    download_with_retries(std::move(file), stop, received);
 }
 
-void GameDownloads::download_with_retries(const GameFile& file, std::stop_token stop,
-                                          const Received& received) {
+/// Asks the file's repository for the digest when nobody has told it.
+void GameDownloads::learn_digest(GameFile& file, std::stop_token stop) {
+    if (!file.in_repository || !file.expected.sha1.empty()) return;
+    http::Request request;
+    request.url = file.url + ".sha1";
+    http::Response response = web_.send_guarded_request({}, request, stop, http::Admission::awaited);
+    if (response.status() == 403 || response.status() == 404) return; // it keeps none
+    if (!response.ok()) throw http::ErrorStatus("HTTP " + response.status_text());
+    const std::string text = response.text();
+    const std::string digest(text.substr(0, text.find_first_of(" \r\n")));
+    if (digest.size() != 40 || !from_hex(digest))
+        throw Error("Beschädigte Datei empfangen: " + file.path.filename().string() + ".sha1");
+    file.expected.sha1 = digest;
+}
+
+void GameDownloads::download_with_retries(GameFile file, std::stop_token stop, const Received& received) {
     constexpr int attempts = 3;
     http::Request request;
     request.url = file.url;
     for (int attempt = 1;; ++attempt) {
         const bool is_last = attempt == attempts;
         try {
+            learn_digest(file, stop);
             return web_.download({}, request, file.path, file.expected, stop, received);
         } catch (const http::WrongFile&) {
             if (is_last || !file.persistent)

@@ -3,6 +3,7 @@
 
 #include "core/http/web.h"
 #include "core/tasks/one_at_a_time.h"
+#include "settings/launcher_settings.h"
 
 #include <chrono>
 #include <filesystem>
@@ -17,6 +18,7 @@ struct GameFile {
 
     std::chrono::milliseconds pause{500}; // before the second attempt; the third waits twice as long
     bool persistent = false;              // a wrong answer, too, is worth another attempt
+    bool in_repository = false;           // which may tell the digest: "lib-1.0.jar.sha1"
 };
 
 /// What a record says of a file by "size" and "sha1"; a size of 0 says nothing.
@@ -34,6 +36,9 @@ enum class Check { size, digest };
 /// Whether the file is there and whole.
 bool file_matches(const GameFile& file, Check check);
 
+/// Transfers at a time, as the user has set them.
+std::size_t parallel_downloads(const LauncherSettings& settings);
+
 class GameDownloads {
 public:
     using Received = std::function<void(std::uint64_t received, std::uint64_t total)>;
@@ -45,7 +50,8 @@ public:
     void ensure(const GameFile& file, Check check, std::stop_token stop, const Received& received = {});
 
 private:
-    void download_with_retries(const GameFile& file, std::stop_token stop, const Received& received);
+    void learn_digest(GameFile& file, std::stop_token stop);
+    void download_with_retries(GameFile file, std::stop_token stop, const Received& received);
 
     http::Web& web_;
     OneAtATime files_;

@@ -6,17 +6,11 @@
 #include "profiles/folders.h"
 #include "versions/assets.h"
 
-#include <algorithm>
 #include <thread>
 
 using Step = ProgressInTurn::Step;
 
 namespace {
-
-/// Transfers at a time, as the user has set them.
-std::size_t parallel_downloads(const LauncherSettings& settings) {
-    return std::clamp(std::min(settings.maxConcurrentDownloads, settings.maxConcurrentWrites), 1u, 16u);
-}
 
 /// The plain texts among a record's arguments; those with conditions of their own are for other systems.
 void add_texts(std::vector<std::string>& arguments, const std::vector<json::Value>& values) {
@@ -134,7 +128,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
 
 JavaRange GamePreparation::suitable_java(const Profile& profile, std::stop_token stop) {
     const GameFolders folders(settings_.resolve_game_dir());
-    std::optional<VersionDetail> record = read_version_record(folders, profile.version);
+    std::optional<VersionDetail> record = read_version_record(folders.version_record(profile.version));
     if (!record && !knows_java_major(profile.version))
         record = ensure_version_record(folders, profile.version, stop);
     std::optional<std::uint32_t> major;
@@ -142,21 +136,10 @@ JavaRange GamePreparation::suitable_java(const Profile& profile, std::stop_token
     return java_range(profile, major);
 }
 
-/// Nothing when the record is missing or damaged.
-std::optional<VersionDetail> GamePreparation::read_version_record(const GameFolders& folders,
-                                                                  const std::string& id) const {
-    try {
-        const std::optional<std::string> text = read_file_if_present(folders.version_record(id));
-        if (text) return json::read_record_text<VersionDetail>(*text);
-    } catch (const json::ReadError&) {
-    }
-    return {};
-}
-
 VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders, const std::string& id,
                                                      std::stop_token stop) {
-    if (std::optional<VersionDetail> record = read_version_record(folders, id)) return std::move(*record);
     const std::filesystem::path file = folders.version_record(id);
+    if (std::optional<VersionDetail> record = read_version_record(file)) return std::move(*record);
     try {
         versions_.find_version_in_manifest(id, file, stop);
     } catch (const Stopped&) {
@@ -171,7 +154,7 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
 
 /// Reads the version's record and the one that it builds on. A loader that isn't there is installed before.
 ResolvedVersion GamePreparation::resolve_version(Run& run) {
-    std::optional<VersionDetail> record = read_version_record(run.folders, run.version_id);
+    std::optional<VersionDetail> record = read_version_record(run.folders.version_record(run.version_id));
     if (run.profile.loader != ModLoader::vanilla) {
         const bool is_installed = record && (!run.profile.loaderVersion || !loaders_.is_installed ||
                                              loaders_.is_installed(run.profile));
@@ -214,10 +197,6 @@ void GamePreparation::install_loader(Run& run) {
         }
     });
     const JavaRuntimeInfo java = ensure_java(run, java_range(run.profile, game.java_major), run.stop);
-    // An installer keeps the record that it finds.
-    std::error_code ignored;
-    if (!read_version_record(run.folders, run.version_id))
-        std::filesystem::remove(run.folders.version_record(run.version_id), ignored);
     loaders_.install(run.profile, java.path, run.stop);
 }
 

@@ -37,7 +37,8 @@ struct PreparedGame {
 struct LoaderInstaller {
     /// Empty: a loader is installed when its version's record is there.
     std::function<bool(const Profile&)> is_installed;
-    /// Installs the profile's loader into the shared game folder. Empty: there are no loaders.
+    /// Installs the profile's loader into the shared game folder, anew when its record is damaged. Empty:
+    /// there are no loaders.
     std::function<void(const Profile&, const std::string& java, std::stop_token)> install;
 };
 
@@ -62,7 +63,6 @@ public:
 
 private:
     struct Run;
-    std::optional<VersionDetail> read_version_record(const GameFolders& folders, const std::string& id) const;
     VersionDetail ensure_version_record(const GameFolders& folders, const std::string& id,
                                         std::stop_token stop);
     ResolvedVersion resolve_version(Run& run);

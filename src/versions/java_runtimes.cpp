@@ -1,5 +1,6 @@
 #include "versions/java_runtimes.h"
 
+#include "core/files/files.h"
 #include "core/process.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
@@ -56,6 +57,18 @@ bool fits(const std::optional<JavaRange>& range, std::optional<std::uint32_t> ma
     return !range || (major && range->contains(*major));
 }
 
+constexpr std::string_view known_versions_file = "java-versions.json";
+
+/// None when the file is missing or damaged.
+std::map<std::string, std::uint32_t> read_known_versions(const fs::path& data_dir) {
+    try {
+        return json::read_record_text<std::map<std::string, std::uint32_t>>(
+            read_file(data_dir / known_versions_file));
+    } catch (const Error&) {
+        return {};
+    }
+}
+
 /// Differs as soon as there is another program at this path; empty when the file can't be looked at.
 std::string identity(const std::string& program) {
     struct stat file {};
@@ -99,7 +112,7 @@ std::optional<std::uint32_t> parse_java_version(std::string_view first_line) {
 JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment& environment, http::Web& web,
                            Events& events)
     : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
-      events_(events) {}
+      events_(events), known_versions_(read_known_versions(data_dir_)) {}
 
 std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
                                                               std::stop_token stop, bool* starts) const {
@@ -127,6 +140,11 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
     if (major && !file.empty()) {
         std::lock_guard lock(mutex_);
         known_versions_[file] = *major;
+        try {
+            write_json_atomic(data_dir_ / known_versions_file, known_versions_);
+        } catch (const Error&) {
+            // The next launcher asks the program again.
+        }
     }
     return major;
 }

@@ -64,8 +64,9 @@ private:
     Events& events_;
     OneAtATime downloads_;
 
-    /// What a program answered is remembered as long as its file stays the same.
-    mutable std::mutex mutex_; // guards known_versions_
+    /// What a program answered is remembered as long as its file stays the same, beyond our own end, too: a
+    /// Java takes its time to start.
+    mutable std::mutex mutex_; // guards known_versions_ and its file
     mutable std::map<std::string, std::uint32_t> known_versions_;
 };
 

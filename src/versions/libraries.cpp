@@ -26,17 +26,20 @@ GameFile file_of(const LibraryArtifact& artifact, const GameFolders& folders) {
 }
 
 std::optional<GameFile> jar_of(const Library& library, const GameFolders& folders) {
-    if (library.downloads) {
-        const std::optional<LibraryArtifact>& artifact = library.downloads->artifact;
-        if (!artifact || artifact->path.empty()) return {};
-        return file_of(*artifact, folders);
+    const std::string repository = library.url.value_or("");
+    const MavenPath maven = maven_path(library.name, repository);
+    GameFile jar;
+    if (library.downloads && library.downloads->artifact && !library.downloads->artifact->path.empty()) {
+        jar = file_of(*library.downloads->artifact, folders);
+        if (jar.url.empty() && !repository.empty()) jar.url = maven.url;
+    } else {
+        if (repository.empty() || maven.path.empty()) return {};
+        jar = {folders.library(maven.path), maven.url, {}};
+        jar.expected.size = library.size;
+        jar.expected.sha1 = library.sha1.value_or("");
     }
-    const MavenPath maven = maven_path(library.name, library.url.value_or(""));
-    if (library.url.value_or("").empty() || maven.path.empty()) return {};
-    GameFile file{folders.library(maven.path), maven.url, {}};
-    file.expected.size = library.size;
-    file.expected.sha1 = library.sha1.value_or("");
-    return file;
+    jar.in_repository = true;
+    return jar;
 }
 
 /// The classifier of the library's natives for this system; empty when it has none.

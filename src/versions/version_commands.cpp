@@ -14,14 +14,12 @@ void add_version_commands(Commands& commands, VersionList& versions, JavaRuntime
 
     commands.add("repair_profile_files", {"profileId"},
                  [&, begin_launch = std::move(begin_launch)](std::stop_token stop, std::string profile_id) {
-                     const ProfileStore store = profiles.load_profile_store();
-                     const Profile* profile = store.find(profile_id);
-                     if (profile == nullptr) throw Error("Profil nicht gefunden");
+                     const Profile profile = profiles.find_profile(profile_id);
                      const std::shared_ptr<void> launch = begin_launch ? begin_launch(profile_id) : nullptr;
                      GamePreparation::Options repair;
                      repair.check = Check::digest;
                      repair.prepares_only = true;
-                     preparation.prepare(*profile, repair, stop);
+                     preparation.prepare(profile, repair, stop);
                      return std::string("Profil-Reparatur abgeschlossen.");
                  });
 }

@@ -1,6 +1,16 @@
 #include "versions/version_record.h"
 
+#include "core/files/files.h"
 #include "platform/system_values.h"
+
+std::optional<VersionDetail> read_version_record(const std::filesystem::path& file) {
+    try {
+        const std::optional<std::string> text = read_file_if_present(file);
+        if (text) return json::read_record_text<VersionDetail>(*text);
+    } catch (const json::ReadError&) {
+    }
+    return {};
+}
 
 std::vector<const Library*> filter_libraries_for_system(const std::vector<Library>& libraries) {
     std::vector<const Library*> kept;

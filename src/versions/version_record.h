@@ -5,6 +5,7 @@
 #include "core/json/records.h"
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -102,6 +103,9 @@ struct VersionDetail {
     std::optional<std::string> inheritsFrom;
     std::optional<Logging> logging;
 };
+
+/// Nothing when the file is missing or damaged.
+std::optional<VersionDetail> read_version_record(const std::filesystem::path& file);
 
 /// The libraries that this system uses, in their order: the last rule that holds decides.
 std::vector<const Library*> filter_libraries_for_system(const std::vector<Library>& libraries);

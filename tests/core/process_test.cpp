@@ -161,6 +161,7 @@ TEST(RunProcess, ReadsBothOutputsUpToTheLimit) {
     const Finished finished =
         run_process(shell("head -c 300000 /dev/zero; head -c 300000 /dev/zero >&2; exit 7"), 10s, {}, 200000);
     EXPECT_EQ(finished.exit.code, 7);
+    EXPECT_FALSE(finished.timed_out);
     EXPECT_EQ(finished.output.size(), 200000u);
     EXPECT_EQ(finished.errors.size(), 200000u);
 }
@@ -168,6 +169,7 @@ TEST(RunProcess, ReadsBothOutputsUpToTheLimit) {
 TEST(RunProcess, EndsAProgramThatTakesTooLong) {
     const Finished finished = run_process(shell("echo begun; sleep 1000"), 200ms);
     EXPECT_EQ(finished.exit.signal, SIGKILL);
+    EXPECT_TRUE(finished.timed_out);
     EXPECT_EQ(finished.output, "begun\n");
 
     std::stop_source stop;

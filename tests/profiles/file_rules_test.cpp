@@ -43,6 +43,7 @@ TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
         {"Config/Session-Data.txt", secret},
         {"screenshots/my_token.png", secret},
         {"mods/.torvane-pack.json", secret},
+        {".torvane-launch-args-1", secret},
         {"logs/session.txt", secret},
         {"logs/latest.log", runtime},
         {"Crash-Reports/x.txt", runtime},

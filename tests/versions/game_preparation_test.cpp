@@ -199,6 +199,9 @@ TEST_F(GamePreparationTest, MakesOldVersionsPlayable) {
 TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     minecraft.record["arguments"]["jvm"] = json::Array{"-Dgame", json::Object{{"rules", json::Array()}}};
     minecraft.record["arguments"]["game"] = json::Array{"--game"};
+    json::Object logging = minecraft.serve(minecraft.file_host, "/log.xml", "<Console />");
+    logging["id"] = "log.xml";
+    minecraft.record["logging"]["client"] = json::Object{{"file", logging}, {"argument", "-Dlog"}};
     minecraft.publish();
     profile.loader = ModLoader::fabric;
     profile.version = "1.20.4";
@@ -209,18 +212,19 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
         EXPECT_EQ(installed.loaderVersion, "0.15");
         EXPECT_EQ(program, data / "java/jre-17/bin/java");
-        EXPECT_FALSE(std::filesystem::exists(
-            shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json"));
         write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
-                          R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4",
+                          R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4","logging":{},
                               "arguments":{"jvm":["-Dloader"],"game":["--loader"]},
                               "libraries":[{"name":"org.example:one:2","url":"https://maven.fabricmc.net/"}]})");
     };
-    internet.answer("maven.fabricmc.net", "/org/example/one/2/one-2.jar", PretendedAnswer{.body = "loader"});
+    const std::string own = "/org/example/one/2/one-2.jar";
+    internet.answer("maven.fabricmc.net", own, PretendedAnswer{.body = "loader"});
+    internet.answer("maven.fabricmc.net", own + ".sha1",
+                    PretendedAnswer{.body = digest_hex(DigestKind::sha1, "loader")});
     const PreparedGame game = prepare();
     EXPECT_EQ(game.main_class, "Loader");
     EXPECT_EQ(names(game.class_path), "one-2.jar 1.jar 1.20.4.jar ");
-    EXPECT_EQ(join(game.jvm_arguments, " "), "-Dgame -Dloader");
+    EXPECT_EQ(join(game.jvm_arguments, " "), "-Dgame -Dloader -Dlog");
     EXPECT_EQ(join(game.game_arguments, " "), "--loader");
     EXPECT_FALSE(game.names_all_game_arguments);
     EXPECT_EQ(game.natives_dir, shared / "versions/fabric-loader-0.15-1.20.4/natives");
@@ -232,6 +236,9 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     loaders.install = nullptr;
     prepare();
     EXPECT_EQ(requests(), "");
+    write_file_atomic(game.class_path[0], "LOADER");
+    EXPECT_EQ(repair(), "maven.fabricmc.net" + own + ".sha1 maven.fabricmc.net" + own + " ");
+    EXPECT_EQ(read_file(game.class_path[0]), "loader");
 }
 
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {

@@ -1,6 +1,7 @@
 #include "core/crypto/crypto.h"
 #include "versions_fixture.h"
 
+#include <fstream>
 #include <future>
 
 namespace {
@@ -65,6 +66,16 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
 
     install_java(own / "jre-98", "92"); // replaced, and asked again
     EXPECT_EQ(java.detect_java_status().version, 92u);
+
+    // The next launcher needn't ask: the file may have changed where it doesn't show.
+    const std::filesystem::path program = own / "jre-98/bin/java";
+    const auto time = std::filesystem::last_write_time(program);
+    std::string script = read_file(program);
+    script.replace(script.find("92"), 2, "91");
+    std::ofstream(program) << script;
+    std::filesystem::last_write_time(program, time);
+    JavaRuntimes next(data, environment, web, events);
+    EXPECT_EQ(next.detect_java_status().version, 92u);
 }
 
 TEST_F(JavaTest, AsksARealJava) {

@@ -1,0 +1,67 @@
+#include "accounts/minecraft_identity.h"
+
+#include "accounts/microsoft_services.h"
+#include "core/crypto/crypto.h"
+#include "core/text/text.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+struct McProfile {
+    std::string id;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<McProfile> {
+    static constexpr Field fields[] = {field<&McProfile::id>("id")};
+    static constexpr Info info{"McProfile", fields};
+};
+
+void MinecraftIdentity::verify_minecraft_identity(const std::string& uuid, const std::string& access_token,
+                                                  std::stop_token stop) {
+    const std::uint64_t generation = generation_.checks();
+    const std::string key = uuid + ":" + sha256_hex(access_token);
+    const OneAtATime::Turn turn = checks_.wait_for("", stop);
+    check_generation(generation);
+    const bool is_known = latest_ && latest_->key == key && latest_->generation == generation &&
+                          clock_.steady_now() < latest_->expiry;
+    if (!is_known) {
+        std::string failure;
+        try {
+            ask(uuid, access_token, stop);
+        } catch (const Stopped&) {
+            throw;
+        } catch (const Error& error) {
+            failure = error.what();
+        }
+        check_generation(generation);
+        latest_ = Answer{key, failure, clock_.steady_now() + 60s, generation};
+    }
+    if (!latest_->failure.empty()) throw Error(latest_->failure);
+}
+
+void MinecraftIdentity::check_generation(std::uint64_t before) const {
+    if (generation_.checks() != before) throw Error("Anmeldung wurde geändert. Bitte erneut versuchen.");
+}
+
+void MinecraftIdentity::ask(const std::string& uuid, const std::string& access_token, std::stop_token stop) {
+    http::Request request;
+    request.url = MicrosoftServices::get().minecraft + "/minecraft/profile";
+    request.headers = {{"Authorization", "Bearer " + access_token}};
+    const std::string_view not_checked = "Microsoft-Sitzung konnte nicht geprüft werden: ";
+    http::Response response =
+        with_prefix(not_checked, [&] { return web_.send_guarded_request({}, request, stop); });
+    if (response.status() == 401 || response.status() == 403) {
+        throw Error("Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.");
+    }
+    if (response.status() >= 400) throw Error(std::string(not_checked) + "HTTP " + response.status_text());
+    const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
+                                          [&] { return response.json<McProfile>(json::Quotes::left_out); });
+    if (replace_all(uuid, "-", "") != profile.id) {
+        throw Error("Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut "
+                    "anmelden.");
+    }
+}

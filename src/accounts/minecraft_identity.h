@@ -1,0 +1,39 @@
+// Asks the Minecraft services whether an access token is still good, and whose it is.
+#pragma once
+
+#include "accounts/account_generation.h"
+#include "core/clock.h"
+#include "core/http/web.h"
+#include "core/tasks/one_at_a_time.h"
+
+#include <chrono>
+#include <stop_token>
+#include <string>
+
+class MinecraftIdentity {
+public:
+    MinecraftIdentity(http::Web& web, const AccountGeneration& generation, const Clock& clock)
+        : web_(web), generation_(generation), clock_(clock) {}
+
+    /// Throws the text for the user unless the token is that of this player. An answer holds for a minute, a
+    /// bad one too, unless the user changes his accounts. Who asks during a check waits for it.
+    void verify_minecraft_identity(const std::string& uuid, const std::string& access_token,
+                                   std::stop_token stop);
+
+private:
+    struct Answer {
+        std::string key; // whom it is about; names the token by its digest alone
+        std::string failure;
+        std::chrono::steady_clock::time_point expiry;
+        std::uint64_t generation = 0;
+    };
+
+    void ask(const std::string& uuid, const std::string& access_token, std::stop_token stop);
+    void check_generation(std::uint64_t before) const;
+
+    http::Web& web_;
+    const AccountGeneration& generation_;
+    const Clock& clock_;
+    OneAtATime checks_; // a turn covers the request and latest_
+    std::optional<Answer> latest_;
+};

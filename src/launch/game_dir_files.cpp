@@ -1,0 +1,71 @@
+#include "launch/game_dir_files.h"
+
+#include "core/crypto/crypto.h"
+#include "core/files/files.h"
+#include "core/text/text.h"
+#include "launch/command_line.h"
+
+#include <algorithm>
+#include <fcntl.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view argument_file = ".torvane-launch-args";
+
+} // namespace
+
+void write_options_txt(const fs::path& game_dir, const GameChoices& choices) {
+    const fs::path file = game_dir / "options.txt";
+    const std::string before = read_file_if_present(file).value_or("");
+    if (!is_valid_utf8(before)) throw Error("stream did not contain valid UTF-8");
+
+    std::vector<std::string> set = {
+        "fullscreen:" + std::string(choices.fullscreen ? "true" : "false"),
+        "overrideWidth:" + std::to_string(choices.window_width),
+        "overrideHeight:" + std::to_string(choices.window_height),
+    };
+    if (choices.disables_narrator) set.emplace_back("narrator:0");
+    std::string after;
+    for (const std::string_view line : split_lines(before)) {
+        const bool is_set = std::any_of(set.begin(), set.end(), [&](const std::string& option) {
+            return line.starts_with(std::string_view(option).substr(0, option.find(':') + 1));
+        });
+        if (!is_set) after.append(line).append("\n");
+    }
+    after += join(set, "\n") + "\n";
+    if (after != before) write_file_atomic(file, after);
+}
+
+fs::path write_argument_file(const fs::path& game_dir, const std::vector<std::string>& arguments) {
+    // Profiles may share a game directory, so each start has a file of its own.
+    const fs::path file = game_dir / (std::string(argument_file) + "-" + random_uuid());
+    Descriptor descriptor = open_file(file, O_WRONLY | O_CREAT | O_EXCL, 0600);
+    try {
+        write_all(descriptor.number(), argument_file_text(arguments));
+    } catch (const SystemError&) {
+        std::error_code ignored;
+        fs::remove(file, ignored);
+        throw;
+    }
+    return file;
+}
+
+void remove_left_argument_files(Profiles& profiles) {
+    std::vector<Profile> all;
+    try {
+        all = profiles.load_profile_store().profiles;
+    } catch (const Error&) {
+        return; // whoever needs a profile hears of it
+    }
+    for (const Profile& profile : all) {
+        std::error_code error;
+        fs::directory_iterator entry(profiles.resolve_profile_game_dir(profile), error);
+        for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
+            std::error_code ignored;
+            if (entry->path().filename().string().starts_with(argument_file))
+                fs::remove(entry->path(), ignored);
+        }
+    }
+}

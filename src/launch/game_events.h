@@ -1,0 +1,46 @@
+// What the page hears of a game: "game-instances", the list of all that run (profiles/running_games.h),
+// "game-status" and "game-log-line".
+#pragma once
+
+#include "core/events.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+struct GameStatus {
+    std::string status; // "started", "running", "exited" or "crashed"
+    std::optional<std::uint32_t> pid;
+    std::optional<std::int32_t> exitCode;
+    std::string message; // for the user
+    std::optional<std::string> profileId;
+    std::optional<std::string> profileName;
+};
+
+template <>
+struct json::Describe<GameStatus> {
+    using R = GameStatus;
+    static constexpr Field fields[] = {
+        field<&R::status>("status"),       field<&R::pid>("pid"),
+        field<&R::exitCode>("exitCode"),   field<&R::message>("message"),
+        field<&R::profileId>("profileId"), field<&R::profileName>("profileName"),
+    };
+    static constexpr Info info{"GameStatus", fields};
+};
+
+struct GameLogLine {
+    std::string stream; // "stdout" or "stderr"
+    std::string line;
+};
+
+template <>
+struct json::Describe<GameLogLine> {
+    static constexpr Field fields[] = {field<&GameLogLine::stream>("stream"),
+                                       field<&GameLogLine::line>("line")};
+    static constexpr Info info{"GameLogLine", fields};
+};
+
+/// For a game that didn't even start.
+inline void emit_launch_failed_status(Events& events, const std::string& message) {
+    events.send("game-status", GameStatus{"crashed", {}, {}, message, {}, {}});
+}

@@ -1,0 +1,87 @@
+#include "launch/game_launch.h"
+
+#include "core/text/text.h"
+#include "launch/command_line.h"
+#include "launch/game_dir_files.h"
+#include "launch/hooks.h"
+
+namespace {
+
+constexpr std::uint32_t last_java_without_argument_files = 8;
+
+} // namespace
+
+GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, RunningGames& running,
+                       GamePreparation& preparation, GameWatch& watch, Events& events, const Clock& clock,
+                       const Environment& environment)
+    : settings_(settings), profiles_(profiles), running_(running), preparation_(preparation), watch_(watch),
+      events_(events), clock_(clock), environment_(environment) {}
+
+LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
+    const Profile& profile = request.profile;
+    const std::shared_ptr<void> starting = running_.begin_profile_launch(profile.id);
+    const PreparedGame game = preparation_.prepare(profile, {}, stop);
+    const GameChoices choices = choices_for(profile, settings_.load_settings_or_default());
+    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
+    const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
+    emit_download_progress(events_, {"launch", "", 0, 0, 100});
+
+    run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
+    write_options_txt(game_dir, choices);
+
+    StartedGame started;
+    started.log = game.log;
+    started.game_dir = game_dir;
+    started.post_exit_hook = choices.post_exit_hook;
+    Process::Options options = process_options(game, choices, game_dir);
+    if (game.java.version && *game.java.version <= last_java_without_argument_files) {
+        options.arguments.insert(options.arguments.end(), command_line.begin(), command_line.end());
+    } else {
+        started.argument_file = write_argument_file(game_dir, command_line);
+        options.arguments.push_back("@" + started.argument_file.string());
+    }
+    try {
+        return start(request, game.version_id, options, started);
+    } catch (const Error& error) {
+        std::error_code ignored;
+        std::filesystem::remove(started.argument_file, ignored);
+        if (stop.stop_requested()) throw;
+        game.log->write_game_log_line("launcher",
+                                      "Prozessstart fehlgeschlagen: " + std::string(error.what()));
+        throw Error("Minecraft konnte nicht gestartet werden: " + std::string(error.what()));
+    }
+}
+
+/// All but the arguments after "java".
+Process::Options GameLaunch::process_options(const PreparedGame& game, const GameChoices& choices,
+                                             const std::filesystem::path& game_dir) const {
+    Process::Options options;
+    for (const std::string_view word : split_white_space(choices.wrapper_hook))
+        options.arguments.emplace_back(word);
+    options.arguments.push_back(game.java.path);
+    options.folder = game_dir;
+    options.variables = environment_.variables;
+    for (const auto& [name, value] : choices.variables) options.variables.insert_or_assign(name, value);
+    // A game that finds these looks for the launcher's bridge.
+    for (const char* name : {"TORVANE_CORE_PORT", "TORVANE_CORE_CAPABILITY"}) options.variables.erase(name);
+    options.output = options.errors = Process::Stream::pipe;
+    return options;
+}
+
+LaunchedGame GameLaunch::start(const LaunchRequest& request, const std::string& version_id,
+                               const Process::Options& options, StartedGame started) {
+    const Profile& profile = request.profile;
+    started.process = std::make_shared<Process>(options);
+    GameInstance& instance = started.instance;
+    instance.pid = static_cast<std::uint32_t>(started.process->pid());
+    instance.profileId = profile.id;
+    instance.profileName = profile.name;
+    instance.version = version_id;
+    if (profile.loader != ModLoader::vanilla) instance.loader = loader_name(profile.loader);
+    instance.startedAt = clock_.unix_seconds();
+    instance.onServer = request.serverJoin.has_value();
+    instance.minecraft_version = profile.version;
+    const LaunchedGame launched{instance.pid, profile.id, profile.name, version_id};
+    watch_.follow(std::move(started));
+    return launched;
+}

@@ -1,0 +1,41 @@
+// Turns a profile into a running game: files, loader and Java are put in place, then the game is started and
+// followed.
+#pragma once
+
+#include "core/environment.h"
+#include "core/events.h"
+#include "launch/game_choices.h"
+#include "launch/game_watch.h"
+#include "launch/launch_request.h"
+#include "profiles/profiles.h"
+#include "profiles/running_games.h"
+#include "settings/settings.h"
+#include "versions/game_preparation.h"
+
+#include <stop_token>
+
+class GameLaunch {
+public:
+    GameLaunch(const Settings& settings, Profiles& profiles, RunningGames& running,
+               GamePreparation& preparation, GameWatch& watch, Events& events, const Clock& clock,
+               const Environment& environment);
+
+    /// Returns when the game's process runs. The page hears of the progress, not of a failure: its text is
+    /// for the caller to tell.
+    LaunchedGame launch_minecraft(const LaunchRequest& request, std::stop_token stop);
+
+private:
+    Process::Options process_options(const PreparedGame& game, const GameChoices& choices,
+                                     const std::filesystem::path& game_dir) const;
+    LaunchedGame start(const LaunchRequest& request, const std::string& version_id,
+                       const Process::Options& options, StartedGame started);
+
+    const Settings& settings_;
+    Profiles& profiles_;
+    RunningGames& running_;
+    GamePreparation& preparation_;
+    GameWatch& watch_;
+    Events& events_;
+    const Clock& clock_;
+    const Environment& environment_;
+};

@@ -1,0 +1,9 @@
+// The commands by which the page starts games, and sees and ends those that run.
+#pragma once
+
+#include "core/commands.h"
+#include "launch/launch_preparation.h"
+#include "profiles/running_games.h"
+
+void add_launch_commands(Commands& commands, LaunchPreparation& preparation, RunningGames& running,
+                         Profiles& profiles);

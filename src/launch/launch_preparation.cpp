@@ -1,0 +1,108 @@
+#include "launch/launch_preparation.h"
+
+#include "core/tasks/outcome.h"
+#include "launch/command_line.h"
+#include "versions/download_progress.h"
+
+#include <iostream>
+
+using namespace std::chrono_literals;
+
+LaunchPreparation::LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
+                                     MinecraftIdentity& identity, SocialConnection& social,
+                                     SocialSession& social_session, GameLaunch& launch, Tasks& tasks,
+                                     Events& events)
+    : profiles_(profiles), vault_(vault), sessions_(sessions), identity_(identity), social_(social),
+      social_session_(social_session), launch_(launch), tasks_(tasks), events_(events) {}
+
+LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
+    emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
+    // Whoever asks the social backend for something renews a session that is about to run out.
+    const auto social_profile = run_apart(
+        tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
+    const Account account =
+        sessions_.silently_renew_microsoft_session(select_launch_account(wish), false, stop);
+    try {
+        identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error& error) {
+        emit_launch_failed_status(events_, error.what());
+        throw;
+    }
+    pass_over_errors([&] { social_profile->wait(stop, 15s); });
+    export_social_session(wish, stop);
+
+    emit_download_init(events_, "Launcher wird gestartet…", 14);
+    try {
+        return launch_.launch_minecraft(request_for(wish, account), stop);
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error& error) {
+        std::cerr << "[Torvane] Launch failed after prelaunch: " + std::string(error.what()) + "\n";
+        emit_launch_failed_status(events_, error.what());
+        throw;
+    }
+}
+
+/// Gives the game a copy of the session with the social backend, or takes an old one away. The game does
+/// without it, too.
+void LaunchPreparation::export_social_session(const LaunchWish& wish, std::stop_token stop) {
+    try {
+        const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
+        const auto written = run_apart(tasks_, [this, game_dir](std::stop_token) {
+            social_session_.write_game_session_export(game_dir, nullptr);
+            return true;
+        });
+        if (!written->wait(stop, 2s))
+            std::cerr << "[Torvane] Social session file write timed out; continuing launch\n";
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error& error) {
+        std::cerr << "[Torvane] Social session file skipped: " + std::string(error.what()) + "\n";
+    }
+}
+
+Profile LaunchPreparation::wished_profile(const LaunchWish& wish) {
+    if (!wish.profile_id) return profiles_.selected_profile();
+    const ProfileStore store = profiles_.load_profile_store();
+    const Profile* profile = store.find(*wish.profile_id);
+    if (!profile) throw Error("Das ausgewählte Profil wurde nicht gefunden");
+    return *profile;
+}
+
+/// The page's account, or the one that the profile is linked to. From here on the wish names its profile.
+Account LaunchPreparation::select_launch_account(LaunchWish& wish) {
+    Account shown = resolve_native_session(vault_, wish.reference);
+    if (shown.uuid != wish.uuid || shown.username != wish.username) throw Error("Anmeldung wurde geändert.");
+    std::optional<std::string> linked;
+    try {
+        const Profile profile = wished_profile(wish);
+        wish.profile_id = profile.id;
+        linked = profile.accountUuid;
+    } catch (const Error&) {
+        // The launch fails by it once the account is checked.
+    }
+    if (!linked || linked == shown.uuid) return shown;
+    const SavedAccounts saved = vault_.load_vault();
+    const Account* account = find_stored_microsoft_account(saved, *linked);
+    if (!account) throw Error("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.");
+    return *account;
+}
+
+LaunchRequest LaunchPreparation::request_for(const LaunchWish& wish, const Account& account) {
+    LaunchRequest request;
+    request.profile = wished_profile(wish);
+    request.serverJoin = wish.server;
+    request.world = wish.world;
+    const std::string& version = request.profile.version;
+    if (wish.world && !wish.server && !supports_quick_play(version)) {
+        throw Error("Minecraft " + version +
+                    " unterstützt kein direktes Starten einer Welt (Quick Play). Öffne die Welt stattdessen "
+                    "im Spielmenü.");
+    }
+    request.accessToken = account.accessToken;
+    request.username = account.username;
+    request.uuid = account.uuid;
+    return request;
+}

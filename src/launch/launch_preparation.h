@@ -1,0 +1,53 @@
+// From the page's wish to play to the launch of the game: whose account plays, whether its session is still
+// good, and where the game is to begin.
+#pragma once
+
+#include "accounts/microsoft_sessions.h"
+#include "accounts/minecraft_identity.h"
+#include "accounts/vault.h"
+#include "core/events.h"
+#include "launch/game_launch.h"
+#include "profiles/profiles.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+struct LaunchWish {
+    // The account as the page shows it.
+    std::string reference; // "native-session:" and the id of its session
+    std::string username;
+    std::string uuid;
+
+    std::optional<std::string> profile_id; // none: the selected one
+    std::optional<ServerAddress> server;
+    std::optional<std::string> world;
+};
+
+class LaunchPreparation {
+public:
+    LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
+                      MinecraftIdentity& identity, SocialConnection& social, SocialSession& social_session,
+                      GameLaunch& launch, Tasks& tasks, Events& events);
+
+    /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
+    LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
+
+private:
+    Profile wished_profile(const LaunchWish& wish);
+    Account select_launch_account(LaunchWish& wish);
+    void export_social_session(const LaunchWish& wish, std::stop_token stop);
+    LaunchRequest request_for(const LaunchWish& wish, const Account& account);
+
+    Profiles& profiles_;
+    const Vault& vault_;
+    MicrosoftSessions& sessions_;
+    MinecraftIdentity& identity_;
+    SocialConnection& social_;
+    SocialSession& social_session_;
+    GameLaunch& launch_;
+    Tasks& tasks_;
+    Events& events_;
+};

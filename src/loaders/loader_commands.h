@@ -1,0 +1,10 @@
+// The commands by which the page offers mod loaders and installs them.
+#pragma once
+
+#include "core/commands.h"
+#include "loaders/loader_installation.h"
+#include "profiles/profiles.h"
+#include "versions/game_preparation.h"
+
+void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles, GamePreparation& preparation,
+                         JavaRuntimes& java, LoaderInstallation& installation);

@@ -1,0 +1,17 @@
+#include "loaders/loader_services.h"
+
+#include "core/services.h"
+
+std::string loader_address(ModLoader loader) {
+    return services_section("loaders").text_at(loader_name(loader));
+}
+
+std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::string& path,
+                              std::stop_token stop) {
+    http::Request request;
+    request.url = loader_address(loader) + path;
+    // One file lists a loader's versions for all games, so that two questions can be one request.
+    http::Response response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
+    if (!response.ok()) throw http::ErrorStatus("HTTP " + response.status_text());
+    return response.text();
+}

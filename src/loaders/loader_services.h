@@ -1,0 +1,16 @@
+// The outside services that the mod loaders come from. Each has a folder on the web: Fabric's and Quilt's
+// services keep a record for each version there, Forge's and NeoForge's repositories an installer.
+#pragma once
+
+#include "core/http/web.h"
+#include "profiles/profile.h"
+
+#include <stop_token>
+#include <string>
+
+/// The address of the loader's folder.
+std::string loader_address(ModLoader loader);
+
+/// What lies under this path in the loader's folder. An error status is an http::ErrorStatus.
+std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::string& path,
+                              std::stop_token stop);

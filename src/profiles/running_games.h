@@ -1,0 +1,83 @@
+// Which games run and which are about to: a profile plays once at a time, and nobody touches its files
+// meanwhile.
+#pragma once
+
+#include "core/json/records.h"
+#include "core/process.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+struct GameInstance {
+    std::uint32_t pid = 0;
+    std::string profileId;
+    std::string profileName;
+    std::string version;         // its folder in "versions"
+    std::string loader;          // empty for none
+    std::uint64_t startedAt = 0; // Unix seconds
+    bool onServer = false;       // it was started to join a server
+
+    std::string minecraft_version; // not for the page
+};
+
+template <>
+struct json::Describe<GameInstance> {
+    using R = GameInstance;
+    static constexpr Field fields[] = {
+        field<&R::pid>("pid"),
+        field<&R::profileId>("profileId"),
+        field<&R::profileName>("profileName"),
+        field<&R::version>("version"),
+        field<&R::loader>("loader"),
+        field<&R::startedAt>("startedAt"),
+        field<&R::onServer>("onServer"),
+    };
+    static constexpr Info info{"GameInstance", fields};
+};
+
+class RunningGames {
+public:
+    /// A game that is to be ended has this long to save its world.
+    explicit RunningGames(std::chrono::milliseconds time_to_end = std::chrono::seconds(10))
+        : time_to_end_(time_to_end) {}
+
+    /// As long as what it gives is held, the profile counts as starting. Throws when it starts or plays
+    /// already, or when there are too many games.
+    std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
+
+    void register_running_game(GameInstance game, std::shared_ptr<Process> process);
+    void unregister_running_game(std::uint32_t pid);
+
+    /// In the order of their start.
+    std::vector<GameInstance> list_running_games() const;
+    std::optional<GameInstance> find_running_instance(const std::string& profile_id) const;
+    /// Whether the profile's game runs or is about to.
+    bool is_running_or_starting(const std::string& profile_id) const;
+
+    /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
+    /// started no such game or it has ended.
+    bool kill_game_process(std::uint32_t pid, std::stop_token stop);
+    /// Ends all games at once; false when there was none.
+    bool kill_all_games(std::stop_token stop);
+
+private:
+    struct Entry {
+        GameInstance game;
+        std::shared_ptr<Process> process;
+    };
+    const Entry* find(const std::string& profile_id) const;
+
+    const std::chrono::milliseconds time_to_end_;
+    std::condition_variable_any unregistered_;
+    mutable std::mutex mutex_; // guards what follows; held for moments only
+    std::vector<Entry> running_;
+    std::set<std::string> starting_; // profiles
+};

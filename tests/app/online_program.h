@@ -1,0 +1,76 @@
+// The built program, online and with a pretended sign-in window.
+#pragma once
+
+#include "app/program.h"
+#include "stand_ins/pretended_microsoft.h"
+
+#include <functional>
+#include <stdexcept>
+
+class OnlineProgram : public Program {
+public:
+    /// Lies and works in this folder.
+    OnlineProgram(const std::filesystem::path& folder, const PretendedInternet& internet,
+                  Process::Stream errors = Process::Stream::standard_error)
+        : Program(folder, {}, errors, install(folder), internet.environment(Environment::of_process())),
+          folder_(folder) {}
+
+    /// Told of each call, and of each event while one of the methods below runs.
+    std::function<void(const std::string& command, const json::Object& arguments)> caller;
+    std::function<void(const std::string& event, const json::Value& payload)> listener;
+
+    /// Calls a command and gives its result. Throws its error.
+    json::Value run(const std::string& command, const json::Object& arguments = {}) {
+        if (caller) caller(command, arguments);
+        const json::Object line{{"id", 1}, {"command", command}, {"args", arguments}};
+        send(json::write_compact_json(json::Value(line)) + "\n");
+        for (;;) {
+            const json::Value said = next();
+            if (const json::Value* result = said.find("ok")) return *result;
+            if (said.find("error")) throw std::runtime_error(command + ": " + said.text_at("error"));
+        }
+    }
+
+    /// Signs the next pretended player in. Gives him as launch_game wants him.
+    json::Object sign_in() {
+        const json::Value account = run("login_microsoft_sisu");
+        json::Object player;
+        for (const char* key : {"accessToken", "username", "uuid"}) player[key] = account.text_at(key);
+        return player;
+    }
+    /// Makes a profile and selects it. Gives its game directory.
+    std::filesystem::path create_profile(const std::string& name, const std::string& version,
+                                         json::Object more = {{"loader", "vanilla"}}) {
+        more["name"] = name;
+        more["version"] = version;
+        const std::string id = run("create_profile", more).text_at("id");
+        run("select_profile", {{"profileId", id}});
+        return folder_ / "data/torvane-launcher/profiles" / id / ".minecraft";
+    }
+
+    /// Until an event's payload has this text under this key.
+    void wait_for(const std::string& event, std::string_view key, std::string_view text) {
+        for (;;) {
+            const json::Value said = next();
+            if (said.text_at("event") == event && said.text_at({"payload", key}) == text) return;
+        }
+    }
+
+private:
+    static std::filesystem::path install(const std::filesystem::path& folder) {
+        std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
+                                   std::filesystem::copy_options::skip_existing);
+        PretendedMicrosoft::install_window(folder);
+        return folder / "torvane-launcher";
+    }
+
+    json::Value next() {
+        const std::string text = line();
+        if (text.empty()) throw std::runtime_error("the launcher has ended");
+        json::Value said = json::parse(text);
+        if (listener && said.find("event")) listener(said.text_at("event"), *said.find("payload"));
+        return said;
+    }
+
+    const std::filesystem::path folder_;
+};

@@ -1,0 +1,50 @@
+#include "app/online_program.h"
+#include "core/files/files.h"
+#include "core/tasks/tasks.h"
+#include "stand_ins/pretended_game.h"
+#include "stand_ins/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft(internet);
+    PretendedMinecraft minecraft(internet);
+    make_playable(minecraft);
+    minecraft.publish();
+
+    OnlineProgram launcher(folder, internet);
+    const json::Object player = launcher.sign_in();
+    const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
+    const json::Value launched = launcher.run("launch_game", player);
+    const std::filesystem::path game =
+        "/proc/" + std::to_string(*launched.find("pid")->get<std::uint64_t>()) + "/cmdline";
+    const auto game_runs = [&] { return !read_file_if_present(game).value_or("").empty(); };
+    launcher.wait_for("game-log-line", "line", "the game runs");
+
+    // The page goes: nobody hears the game any more, but it plays on.
+    EXPECT_EQ(launcher.end(), 0);
+    EXPECT_TRUE(game_runs());
+    write_file_atomic(game_dir / "end", "0");
+    for (int i = 0; i < 1000 && game_runs(); ++i) sleep_for(10ms, {});
+    EXPECT_FALSE(game_runs());
+    const auto argument_files = [&] {
+        int count = 0;
+        for (const auto& entry : std::filesystem::directory_iterator(game_dir))
+            count += entry.path().filename().string().starts_with(".torvane-launch-args");
+        return count;
+    };
+    EXPECT_EQ(argument_files(), 1);
+
+    Program call(folder, {"call", "launch_game", json::write_compact_json(json::Value(player))},
+                 Process::Stream::pipe, folder / "torvane-launcher",
+                 internet.environment(Environment::of_process()));
+    EXPECT_EQ(json::parse(call.line()).text_at("profileName"), "Insel");
+    const std::string events = call.errors();
+    EXPECT_NE(events.find("Minecraft wurde beendet"), std::string::npos) << events;
+    EXPECT_EQ(call.end(), 0);
+    EXPECT_EQ(argument_files(), 0) << "the one that was left is gone, too";
+}

@@ -1,0 +1,239 @@
+#include "accounts/torvane_services.h"
+#include "core/files/files.h"
+#include "launch/game_dir_files.h"
+#include "launch_fixture.h"
+#include "stand_ins/pretended_torvane.h"
+
+#include <future>
+#include <sys/stat.h>
+
+namespace {
+
+std::string text_of(const json::Value& value) { return json::write_compact_json(value); }
+
+/// The names of all files in a folder that begin like this.
+std::vector<std::string> files_in(const std::filesystem::path& folder, std::string_view beginning) {
+    std::vector<std::string> names;
+    std::error_code missing;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, missing)) {
+        if (std::string name = entry.path().filename(); name.starts_with(beginning)) names.push_back(name);
+    }
+    return names;
+}
+
+} // namespace
+
+TEST_F(LaunchTest, RunsAGameToItsEnd) {
+    const std::filesystem::path wrapper = folder / "wrapper";
+    write_file_atomic(wrapper,
+                      "#!/bin/sh\nprintf 'no text: \\377\\r\\n'\n[ $1 = -x ] && shift && exec \"$@\"\n");
+    std::filesystem::permissions(wrapper, std::filesystem::perms(0755));
+    const std::string id =
+        create_profile("Insel", {{"useCustomMemorySettings", true},
+                                 {"maxRamMb", 300u},
+                                 {"minRamMb", 100u},
+                                 {"useCustomHooks", true},
+                                 {"gamePreLaunchHook", " pwd > before "},
+                                 {"gameWrapperHook", wrapper.string() + " -x"},
+                                 {"gamePostExitHook", "cp logs/latest.log after; exit 4"}});
+    const std::filesystem::path dir = game_dir(id);
+    json::Object arguments = player("anna");
+    arguments["worldName"] = "Meine \"Welt\"\n-x";
+    const json::Value launched = call("launch_game_with_world", arguments);
+    const std::string pid = text_of(*launched.find("pid"));
+    EXPECT_EQ(text_of(launched), R"({"pid":)" + pid + R"(,"profileId":")" + id +
+                                     R"(","profileName":"Insel","version":"1.20.4"})");
+    wait_for("the game runs");
+    EXPECT_EQ(read_file(dir / "before"), dir.string() + "\n");
+    EXPECT_EQ(call("launch_game", player("anna")).get<std::string>()->find("Dieses Profil läuft bereits"),
+              0u);
+    EXPECT_EQ(call("list_game_instances").get<json::Array>()->size(), 1u);
+    struct stat status {};
+    const std::vector<std::string> argument_files = files_in(dir, ".torvane-launch-args");
+    ASSERT_EQ(argument_files.size(), 1u);
+    stat((dir / argument_files[0]).c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+    write_file_atomic(dir / "end", "3");
+    const std::string end = R"(,"profileId":")" + id + R"(","profileName":"Insel"})";
+    wait_for("abgestürzt");
+    const std::string instance = R"({"pid":)" + pid + R"(,"profileId":")" + id +
+                                 R"(","profileName":"Insel","version":"1.20.4","loader":"","startedAt":)";
+    const std::vector<std::string> events = heard();
+    ASSERT_GT(events.size(), 6u);
+    EXPECT_TRUE(events[0].starts_with("game-instances [" + instance)) << events[0];
+    EXPECT_TRUE(events[0].ends_with(R"(,"onServer":false}])")) << events[0];
+    EXPECT_EQ(events[1], R"(game-status {"status":"started","pid":)" + pid +
+                             R"(,"exitCode":null,"message":"Insel wird gestartet")" + end);
+    EXPECT_EQ(events.back(), R"(game-status {"status":"crashed","pid":)" + pid +
+                                 R"(,"exitCode":3,"message":)" +
+                                 text_of("Minecraft ist abgestürzt (Exit-Code 3)") + end);
+
+    const std::string log = read_file(dir / "logs/latest.log");
+    for (const std::string& line : std::vector<std::string>{
+             "[launcher] Start Profil 'Insel' (" + id + ") mit 1.20.4", "[stdout] no text: \uFFFD",
+             "[stdout] profile: " + id, "[stdout] folder: " + dir.string(), "[stderr] a warning",
+             "[stdout] the last words", "[launcher] Minecraft ist abgestürzt (Exit-Code 3)"}) {
+        EXPECT_NE(log.find("[Torvane]" + line + "\n"), std::string::npos) << line;
+    }
+    for (const char* given : {"|--accessToken|token-of-anna|", "|--quickPlaySingleplayer|Meine \"Welt\"\n"}) {
+        EXPECT_NE(log.find(given), std::string::npos) << given << " in " << log;
+    }
+    EXPECT_NE(log.find("memory: 3"), std::string::npos) << log;
+    EXPECT_NE(read_file(dir / "after").find("the last words"), std::string::npos);
+    EXPECT_EQ(read_file(dir / "options.txt"),
+              "fullscreen:false\noverrideWidth:854\noverrideHeight:480\nnarrator:0\n");
+    EXPECT_EQ(files_in(dir, ".torvane-launch-args").size(), 0u);
+    EXPECT_EQ(text_of(call("list_game_instances")), "[]");
+    launcher.wait_for_work();
+}
+
+TEST_F(LaunchTest, StartsWhatWasSelectedWhenTheCallCame) {
+    const std::string first = create_profile(
+        "first", {{"useCustomEnvironmentVariables", true}, {"gameEnvironmentVariables", "GAME_EXIT=0"}});
+    create_profile("second");
+    call("select_profile", {{"profileId", first}});
+    const Command& command = launcher.commands().find("launch_game");
+    json::Object arguments = player("anna");
+    command.settle(arguments);
+    call("select_profile", {{"profileId", "second"}});
+    EXPECT_EQ(json::parse(command.run(arguments, {})).text_at("profileName"), "first");
+    wait_for("\"exited\"");
+    launcher.wait_for_work();
+    const json::Value profiles = call("get_profiles");
+    EXPECT_NE(text_of(profiles).find("lastPlayed\":\"1"), std::string::npos) << text_of(profiles);
+}
+
+TEST_F(LaunchTest, TwoGamesAtOnceAndBothAreEnded) {
+    std::vector<std::string> ids = {create_profile("one"), create_profile("two")};
+    auto start = [&](const std::string& id) {
+        json::Object arguments = player("anna");
+        arguments["profileId"] = id;
+        return std::async(std::launch::async, [this, arguments] { return call("launch_game", arguments); });
+    };
+    auto one = start(ids[0]), two = start(ids[1]), again = start(ids[0]);
+    EXPECT_EQ(one.get().text_at("profileName") == "one", again.get().text_at("profileName") != "one");
+    EXPECT_EQ(two.get().text_at("profileName"), "two");
+    EXPECT_EQ(text_of(call("kill_profile_instance", {{"profileId", ids[1]}})), "true");
+    EXPECT_EQ(call("list_game_instances").get<json::Array>()->size(), 1u);
+    wait_for("(Exit-Code 143)");
+    EXPECT_EQ(text_of(call("kill_game")), "true");
+    launcher.wait_for_work();
+    EXPECT_EQ(text_of(call("kill_game")), "false");
+    EXPECT_EQ(internet.requests("api.minecraftservices.com").size(), 1u) << "one check for all";
+}
+
+TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
+    struct Case {
+        json::Object changes;
+        std::string error;
+    };
+    for (const Case& c : std::vector<Case>{
+             {{{"gamePreLaunchHook", "exit 3"}}, "Pre-Launch-Hook fehlgeschlagen: exit code: 3"},
+             {{{"gameWrapperHook", "/no/such/program -x"}},
+              "Minecraft konnte nicht gestartet werden: No such file or directory (os error 2)"},
+             {{{"version", ""}}, "Im Profil ist keine Minecraft-Version gesetzt"},
+         }) {
+        json::Object changes = c.changes;
+        changes["useCustomHooks"] = true;
+        const std::string id = create_profile("p", changes);
+        EXPECT_EQ(text_of(call("launch_game", player("anna"))), text_of(c.error));
+        EXPECT_EQ(heard().back(), R"(game-status {"status":"crashed","pid":null,"exitCode":null,"message":)" +
+                                      text_of(c.error) + R"(,"profileId":null,"profileName":null})");
+        EXPECT_EQ(text_of(call("list_game_instances")), "[]");
+        // It may be tried again, and the profile may go.
+        EXPECT_EQ(text_of(call("launch_game", player("anna"))), text_of(c.error));
+        EXPECT_EQ(files_in(game_dir(id), ".torvane-launch-args").size(), 0u);
+        EXPECT_EQ(text_of(call("delete_profile", {{"profileId", id}, {"deleteFiles", true}})), "null");
+    }
+}
+
+TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
+    // Says that it is Java 8, and then runs what it is given.
+    const std::filesystem::path program = folders.launcher_data_dir() / "java/jre-8/bin/java";
+    write_file_atomic(program, "#!/bin/sh\n"
+                               "[ \"$1\" = -version ] && echo 'java version \"1.8.0_1\"' >&2 && exit\n"
+                               "case $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
+    std::filesystem::permissions(program, std::filesystem::perms(0755));
+    PretendedMinecraft old(internet, "b1.7.3");
+    make_playable(old);
+    old.record["minecraftArguments"] = "${auth_player_name} ${auth_session}";
+    old.publish();
+    const std::string id = create_profile("old", {{"version", "b1.7.3"},
+                                                  {"useCustomEnvironmentVariables", true},
+                                                  {"gameEnvironmentVariables", "GAME_EXIT=0"}});
+    call("launch_game", player("anna"));
+    launcher.wait_for_work();
+    const std::string log = read_file(game_dir(id) / "logs/latest.log");
+    EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+}
+
+TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {
+    PretendedTorvane torvane(internet);
+    const std::string token = torvane.refresh_token_of("anna");
+    Vault(folders).change([&](SavedAccounts& saved) { saved.socialRefreshToken = token; });
+    call("social_connect");
+    const std::string id = create_profile("p");
+    call("launch_game", player("anna"));
+    const json::Value session = json::parse(read_file(game_dir(id) / ".torvane/session.json"));
+    EXPECT_TRUE(session.text_at("jwt").starts_with("access-token-"));
+
+    const std::string host = http::Address::parse(TorvaneServices::get().social).host;
+    const auto told = [&] { return internet.requests(host, "/api/me/activity"); };
+    for (int i = 0; i < 1000 && told().empty(); ++i) sleep_for(std::chrono::milliseconds(10), {});
+    ASSERT_EQ(told().size(), 1u);
+    EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    call("kill_game");
+    launcher.wait_for_work();
+    EXPECT_EQ(told().back().method, "DELETE");
+}
+
+TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
+    store("ben");
+    create_profile("p");
+    auto failure = [&](const json::Object& account) { return text_of(call("launch_game", account)); };
+    json::Object changed = player("anna");
+    changed["username"] = "Anna";
+    EXPECT_EQ(failure(changed), R"("Anmeldung wurde geändert.")");
+    changed["accessToken"] = "token-of-anna";
+    EXPECT_EQ(failure(changed), R"("Bitte einmal mit Microsoft neu anmelden.")");
+    EXPECT_EQ(heard().size(), 0u);
+
+    internet.answer("api.minecraftservices.com", "/minecraft/profile",
+                    PretendedAnswer{.body = R"({"id":"somebody"})"});
+    const std::string wrong =
+        "\"Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut "
+        "anmelden.\"";
+    EXPECT_EQ(failure(player("anna")), wrong);
+    EXPECT_EQ(heard().size(), 1u);
+    EXPECT_EQ(failure(player("anna")), wrong);
+    EXPECT_EQ(internet.requests("api.minecraftservices.com").size(), 1u);
+
+    // The account that the profile is linked to plays, whoever the page shows.
+    create_profile("of ben", {{"accountUuid", "ben"}});
+    failure(player("anna"));
+    EXPECT_EQ(internet.requests("api.minecraftservices.com").back().header("authorization"),
+              "Bearer token-of-ben");
+    Vault(folders).change([](SavedAccounts& saved) { drop_account_by_uuid(saved, "ben"); });
+    EXPECT_EQ(failure(player("anna")),
+              R"("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.")");
+}
+
+TEST(OptionsTxt, ChangesNothingElse) {
+    TemporaryFolder folder;
+    const std::filesystem::path file = folder / "options.txt";
+    GameChoices choices;
+    choices.window_width = 320;
+    choices.window_height = 4320;
+    write_file_atomic(file, "fullscreen:true\r\noverrideWidth:1\nnarrator:2\n\nlang:de_de");
+    write_options_txt(folder, choices);
+    const std::string set = "fullscreen:false\noverrideWidth:320\noverrideHeight:4320\n";
+    EXPECT_EQ(read_file(file), "narrator:2\n\nlang:de_de\n" + set);
+    choices.disables_narrator = true;
+    write_options_txt(folder, choices);
+    EXPECT_EQ(read_file(file), "\nlang:de_de\n" + set + "narrator:0\n");
+
+    write_file_atomic(file, "lang:\xff");
+    EXPECT_THROW(write_options_txt(folder, choices), Error);
+    EXPECT_EQ(read_file(file), "lang:\xff");
+}

@@ -1,0 +1,47 @@
+// The built launcher: mod loaders from a fresh profile to the running game.
+#include "app/online_program.h"
+#include "core/files/files.h"
+#include "stand_ins/pretended_game.h"
+#include "stand_ins/pretended_loaders.h"
+#include "stand_ins/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+TEST(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft(internet);
+    PretendedMinecraft minecraft(internet);
+    make_playable(minecraft);
+    minecraft.publish();
+    OnlineProgram launcher(folder, internet);
+    const json::Object player = launcher.sign_in();
+
+    struct Case {
+        ModLoader loader;
+        std::string version, id, game;
+    };
+    for (const Case& c : std::vector<Case>{
+             {ModLoader::fabric, "0.15.7", "fabric-loader-0.15.7-1.20.4", "/1.20.4.jar"},
+             {ModLoader::quilt, "0.26.0", "quilt-loader-0.26.0-1.20.4", "/1.20.4.jar"},
+             {ModLoader::forge, "49.0.3", "1.20.4-forge-49.0.3", "/game-changed.jar"},
+             {ModLoader::neoforge, "20.4.237", "neoforge-20.4.237", "/game-changed.jar"},
+         }) {
+        const std::string name(loader_name(c.loader));
+        publish_loader(minecraft, c.loader, c.version);
+        const std::filesystem::path game_dir = launcher.create_profile(
+            name, minecraft.version, {{"loader", name}, {"loaderVersion", c.version}});
+        write_file_atomic(game_dir / "end", "0"); // the game ends as soon as it runs
+        for (const bool is_installed : {false, true}) {
+            internet.forget_requests();
+            EXPECT_EQ(launcher.run("launch_game", player).text_at("version"), c.id);
+            launcher.wait_for("game-status", "status", "exited");
+            EXPECT_EQ(internet.requests().empty(), is_installed);
+
+            const std::string log = read_file(game_dir / "logs/latest.log");
+            EXPECT_NE(log.find("loader: " + name + "\n"), std::string::npos) << log;
+            EXPECT_NE(log.find(c.game + "\n"), std::string::npos) << "last in the class path: " << log;
+        }
+    }
+    EXPECT_EQ(launcher.end(), 0);
+}

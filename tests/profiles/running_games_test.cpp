@@ -1,0 +1,83 @@
+#include "profiles/running_games.h"
+
+#include "core/error.h"
+
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::shared_ptr<Process> run_shell(const std::string& script) {
+    Process::Options options;
+    options.arguments = {"/bin/sh", "-c", script};
+    options.output = Process::Stream::pipe;
+    return std::make_shared<Process>(options);
+}
+
+std::string refusal(RunningGames& games, const std::string& profile) {
+    try {
+        games.begin_profile_launch(profile);
+        return {};
+    } catch (const Error& error) {
+        return error.what();
+    }
+}
+
+GameInstance game_of(const std::string& profile, std::uint32_t pid) {
+    GameInstance game;
+    game.pid = pid;
+    game.profileId = profile;
+    return game;
+}
+
+} // namespace
+
+TEST(RunningGames, EachProfilePlaysOnceAndSixAtMost) {
+    RunningGames games;
+    std::shared_ptr<void> first = games.begin_profile_launch("p");
+    EXPECT_EQ(refusal(games, "p"), "Dieses Profil wird bereits gestartet");
+    EXPECT_TRUE(games.is_running_or_starting("p"));
+    games.register_running_game(game_of("p", 1), nullptr);
+    first.reset();
+    EXPECT_EQ(refusal(games, "p"), "Dieses Profil läuft bereits");
+
+    for (std::uint32_t pid = 2; pid <= 5; ++pid)
+        games.register_running_game(game_of(std::to_string(pid), pid), nullptr);
+    std::shared_ptr<void> sixth = games.begin_profile_launch("6");
+    const std::string too_many =
+        "Es laufen bereits 6 Minecraft-Instanzen. Beende eine Instanz, bevor du eine weitere startest.";
+    EXPECT_EQ(refusal(games, "7"), too_many);
+    games.register_running_game(game_of("6", 6), nullptr);
+    EXPECT_EQ(refusal(games, "7"), too_many);
+    sixth.reset();
+    games.unregister_running_game(1);
+    EXPECT_EQ(refusal(games, "7"), "");
+    EXPECT_FALSE(games.is_running_or_starting("7"));
+    EXPECT_EQ(games.list_running_games().size(), 5u);
+}
+
+TEST(RunningGames, EndsOnlyItsOwnGamesAndAllThatTheyStarted) {
+    RunningGames games(100ms);
+    const std::shared_ptr<Process> stranger = run_shell("exec sleep 30");
+    EXPECT_FALSE(games.kill_game_process(static_cast<std::uint32_t>(stranger->pid()), {}));
+    EXPECT_FALSE(games.kill_all_games({}));
+    EXPECT_FALSE(stranger->wait({}, 0ms));
+    stranger->kill();
+
+    // One saves its world first, one hangs with a helper that has the output, too.
+    const std::shared_ptr<Process> saves = run_shell("trap 'echo saved; exit 7' TERM; echo; sleep 30 & wait");
+    const std::shared_ptr<Process> hangs = run_shell("trap '' TERM; echo; sleep 30; sleep 30");
+    char text[16];
+    for (const auto& process : {saves, hangs}) {
+        process->read_output(text, sizeof text); // the trap is set
+        const auto pid = static_cast<std::uint32_t>(process->pid());
+        games.register_running_game(game_of(std::to_string(pid), pid), process);
+    }
+    EXPECT_TRUE(games.kill_all_games({}));
+    EXPECT_EQ(saves->wait()->code, 7);
+    EXPECT_EQ(saves->read_output(text, sizeof text), 6u);
+    EXPECT_EQ(hangs->wait()->signal, 9);
+    EXPECT_EQ(hangs->read_output(text, sizeof text), 0u);
+    EXPECT_FALSE(games.kill_all_games({}));
+}

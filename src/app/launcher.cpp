@@ -76,6 +76,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
+    add_profile_transfer_commands(commands_, profiles_, log_);
+    add_recording_commands(commands_, profiles_, desktop_);
     add_account_commands(
         commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_, log_,
         {.disconnect = [this](std::stop_token stop) { social_connection_.disconnect_social_session(stop); },

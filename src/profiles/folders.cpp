@@ -197,6 +197,8 @@ void copy_folder_recursive(const std::filesystem::path& source, const std::files
     for_each_parallel(files, copies_at_once, stop, [&](const std::string& path, std::stop_token inner) {
         const Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
         copy_content(source / path, copy.number(), inner);
+        // Whoever sees the copy may delete the original at once. Some disks tell only now that they are full.
+        if (fdatasync(copy.number()) != 0) throw SystemError(errno);
     });
 }
 

@@ -83,7 +83,7 @@ bool is_taken(const std::filesystem::path& path) {
     return std::filesystem::exists(std::filesystem::symlink_status(path, error));
 }
 
-const std::string in_making = ".torvane-in-making-"; // and an id
+constexpr const char* in_making = ".torvane-in-making-"; // and an id
 constexpr const char* inner_folder = "folder";
 
 /// Removes what launchers were filling when they were killed. It is a copy of what lies elsewhere, and

@@ -51,6 +51,12 @@ bool has_made_libraries(const VersionDetail& version, const GameFolders& folders
     });
 }
 
+/// Games before 1.6 and loaders up to 1.12 start through a class that fails in every Java after the eighth.
+JavaRange java_to_play_with(const Profile& profile, const ResolvedVersion& version) {
+    if (version.version.mainClass == "net.minecraft.launchwrapper.Launch") return {8, 8};
+    return java_range(profile, version.java_major);
+}
+
 } // namespace
 
 /// What is known while one profile is prepared.
@@ -109,7 +115,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     GameFilesResult found;
     const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) {
-            game.java = ensure_java(run, java_range(profile, version.java_major), inner);
+            game.java = ensure_java(run, java_to_play_with(profile, version), inner);
             progress.finish(Step::java);
         },
         [&](std::stop_token inner) {

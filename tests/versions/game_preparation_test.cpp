@@ -270,6 +270,19 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     EXPECT_EQ(runs, 2);
 }
 
+TEST_F(GamePreparationTest, StartsTheOldestGamesWithJava8Only) {
+    minecraft.record["mainClass"] = "net.minecraft.launchwrapper.Launch";
+    minecraft.record["javaVersion"]["majorVersion"] = 8u;
+    PretendedMinecraft old(internet, "1.5.2");
+    old.record = minecraft.record;
+    old.publish();
+    profile.version = old.version;
+    install_java(data / "java/jre-8", "1.8.0_301");
+    install_java(folder / "home", "17.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    EXPECT_EQ(prepare().java.version, 8u);
+}
+
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();

@@ -219,6 +219,11 @@ void GamePreparation::install_loader(Run& run) {
 }
 
 JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::stop_token stop) {
+    // Of all that would do, the user's own choice comes first.
+    if (run.profile.javaVersion == range.lowest) {
+        const JavaRange chosen{range.lowest, range.lowest};
+        if (JavaRuntimeInfo java = java_.find_java(chosen, stop); java.found) return java;
+    }
     if (JavaRuntimeInfo java = java_.find_java(range, stop); java.found) return java;
     const std::string name = "Java " + std::to_string(range.lowest);
     run.note(name + " nicht gefunden, Download wird gestartet.");

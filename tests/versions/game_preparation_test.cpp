@@ -283,6 +283,15 @@ TEST_F(GamePreparationTest, StartsTheOldestGamesWithJava8Only) {
     EXPECT_EQ(prepare().java.version, 8u);
 }
 
+TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
+    minecraft.publish();
+    install_java(folder / "home", "21.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    EXPECT_EQ(prepare().java.version, 21u);
+    profile.javaVersion = 17;
+    EXPECT_EQ(prepare().java.version, 17u);
+}
+
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();

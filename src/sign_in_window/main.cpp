@@ -9,7 +9,7 @@
 
 #include <cstdlib>
 #include <iostream>
-#include <set>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -64,7 +64,8 @@ GTlsDatabase* read_further_certificates() {
 }
 
 /// WebKit knows the system's certificates alone. This lets it accept one that the further ones vouch for;
-/// false when they don't, and when it was accepted before.
+/// false when they don't. What was on its way before WebKit heard of it fails once more, so the same
+/// certificate may come again; but not without end.
 bool accept_certificate(WebKitWebView* view, const char* address, GTlsCertificate* certificate) {
     static GTlsDatabase* const trusted = read_further_certificates();
     g_autoptr(GSocketConnectable) server = g_network_address_parse_uri(address, 443, nullptr);
@@ -77,8 +78,9 @@ bool accept_certificate(WebKitWebView* view, const char* address, GTlsCertificat
     const std::string host = g_network_address_get_hostname(G_NETWORK_ADDRESS(server));
     g_autofree char* text = nullptr;
     g_object_get(certificate, "certificate-pem", &text, nullptr);
-    static std::set<std::string> accepted;
-    if (!accepted.insert(host + text).second) return false;
+    constexpr int most_times = 10;
+    static std::map<std::string, int> accepted;
+    if (++accepted[host + text] > most_times) return false;
     webkit_web_context_allow_tls_certificate_for_host(webkit_web_view_get_context(view), certificate,
                                                       host.c_str());
     return true;

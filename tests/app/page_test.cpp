@@ -147,6 +147,14 @@ TEST(Program, RunsASingleCall) {
     EXPECT_EQ(bad.end(), 1);
 }
 
+TEST(Program, WritesIntoNoFileWhenItHasNoOutput) {
+    TemporaryFolder folder;
+    Program program(folder, {"-c", R"(exec "$0" call get_settings <&- >&- 2>&-)", launcher_program()},
+                    Process::Stream::pipe, "/bin/sh");
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(read_file(folder / "data/torvane-launcher/launcher.lock"), "");
+}
+
 TEST(Program, SharesItsDataDirectoryWithNoOther) {
     TemporaryFolder folder;
     Program first(folder);

@@ -131,6 +131,10 @@ TEST_F(SettingsTest, SwitchesStartWithTheSession) {
               std::string::npos);
     EXPECT_TRUE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);
 
+    write_file_atomic(entry, "[Desktop Entry]\nExec=/where/it/was/launcher\n");
+    call("save_settings", R"({"settings":{"gameDir":""}})");
+    EXPECT_NE(read_file(entry).find("Torvane 100%%"), std::string::npos) << "the program has moved";
+
     write_file_atomic(entry, read_file(entry) + "X-GNOME-Autostart-enabled=false\n");
     EXPECT_FALSE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);
 

@@ -123,6 +123,11 @@ TEST_F(SettingsTest, SavesWhatThePageSendsAndAppliesIt) {
     EXPECT_EQ(applied.size(), 1u);
 }
 
+TEST_F(SettingsTest, SavesInTheOrderOfTheCalls) {
+    EXPECT_TRUE(commands.find("save_settings").immediate);
+    EXPECT_TRUE(commands.find("save_appearance_patch").immediate);
+}
+
 TEST_F(SettingsTest, SwitchesStartWithTheSession) {
     const std::filesystem::path entry = folder / ".config/autostart/torvane-launcher.desktop";
     EXPECT_FALSE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);

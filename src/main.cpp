@@ -2,10 +2,25 @@
 #include "app/page.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <iostream>
 #include <unistd.h>
 
+namespace {
+
+/// Where we were started without a stream, the first file that we open would take its number, and what is
+/// meant for the page would be written into that file.
+void fill_missing_streams() {
+    int opened;
+    do opened = open("/dev/null", O_RDWR);
+    while (opened >= 0 && opened <= STDERR_FILENO);
+    close(opened);
+}
+
+} // namespace
+
 int main(int count, char** arguments) {
+    fill_missing_streams();
     // A page that has gone is noticed where it is written to.
     std::signal(SIGPIPE, SIG_IGN);
     // Ended programs must tell their exit codes, whatever we were started with.

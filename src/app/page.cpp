@@ -18,6 +18,12 @@ struct Call {
     json::Object args;
 };
 
+/// What a call must have for its error to find its caller.
+struct Caller {
+    json::Value id;
+    std::string command;
+};
+
 std::string answer(const json::Value& id, std::string_view key, std::string_view json_text) {
     std::string line = "{\"id\":" + json::write_compact_json(id) + ",\"";
     return line.append(key).append("\":").append(json_text).append("}\n");
@@ -83,10 +89,28 @@ struct json::Describe<Call> {
     static constexpr Field fields[] = {
         field<&Call::id>("id"),
         field<&Call::command>("command"),
-        field<&Call::args>("args").defaulted(),
+        field<&Call::args>("args").defaulted().null_as_default(),
     };
     static constexpr Info info = Info{"Call", fields}.only_as_object();
 };
+template <>
+struct json::Describe<Caller> {
+    static constexpr Field fields[] = {field<&Caller::id>("id"), field<&Caller::command>("command")};
+    static constexpr Info info = Info{"Caller", fields}.only_as_object();
+};
+
+namespace {
+
+/// Null when the line is no call.
+json::Value caller_of(std::string_view line) {
+    try {
+        return json::read_record_text<Caller>(line).id;
+    } catch (const Error&) {
+        return nullptr;
+    }
+}
+
+} // namespace
 
 LineQueue::LineQueue(int descriptor) : descriptor_(descriptor), writer_([this] { write_lines(); }) {}
 
@@ -156,35 +180,29 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks, int inpu
     auto subscription = events.listen(
         "", [&](const Event& event) { lines.add(event_line(event), event.name == "game-log-line"); });
 
-    auto refuse = [&](std::string_view text) {
-        lines.add(answer(nullptr, "error", json::write_compact_json(text)));
+    auto refuse = [&](const json::Value& id, std::string_view text) {
+        lines.add(answer(id, "error", json::write_compact_json(text)));
     };
     LineReader reader(input);
     std::optional<std::string> line;
     while (reader.next(line)) {
         if (!line) {
-            refuse("Der Aufruf ist zu lang.");
+            refuse(nullptr, "Der Aufruf ist zu lang.");
             continue;
         }
         try {
             Call call = json::read_record_text<Call>(*line);
-            const Command* command = nullptr;
-            try {
-                command = &commands.find(call.command);
-            } catch (const Error& error) {
-                lines.add(answer(call.id, "error", json::write_compact_json(std::string_view(error.what()))));
+            const Command& command = commands.find(call.command);
+            if (command.immediate) {
+                lines.add(run(command, call, {}));
                 continue;
             }
-            if (command->immediate) {
-                lines.add(run(*command, call, {}));
-                continue;
-            }
-            if (command->settle) command->settle(call.args);
-            tasks.start([&lines, command, call = std::move(call)](std::stop_token stop) {
-                lines.add(run(*command, call, stop));
+            if (command.settle) command.settle(call.args);
+            tasks.start([&lines, &command, call = std::move(call)](std::stop_token stop) {
+                lines.add(run(command, call, stop));
             });
         } catch (const std::exception& error) {
-            refuse(error.what());
+            refuse(caller_of(*line), error.what());
         }
     }
     // Every call is answered before the page is left.

@@ -36,12 +36,14 @@ bool Autostart::is_enabled() const {
 }
 
 void Autostart::enable() const {
-    if (is_enabled()) return;
+    const std::string start = "Exec=" + quoted_for_exec(program_) + " --autostart\n";
+    // What the user has added to the entry stays, as long as it starts this program and not one that has
+    // moved since.
+    if (is_enabled() && read_file(entry_).find(start) != std::string::npos) return;
     write_file_atomic(entry_, "[Desktop Entry]\n"
                               "Type=Application\n"
-                              "Name=Torvane Launcher\n"
-                              "Exec=" +
-                                  quoted_for_exec(program_) + " --autostart\n");
+                              "Name=Torvane Launcher\n" +
+                                  start);
 }
 
 void Autostart::disable() const {

@@ -36,21 +36,25 @@ void add_settings_commands(Commands& commands, Settings& settings, const Autosta
         return loaded;
     });
 
-    commands.add("save_settings", {"settings"}, [&, saved = std::move(saved)](LauncherSettings received) {
-        received.autostartInitialized = true;
-        settings.write_settings_file(received);
-        if (saved) saved(received);
-        try {
-            if (received.autostartEnabled)
-                autostart.enable();
-            else
-                autostart.disable();
-        } catch (const Error&) {
-            // The settings are saved; get_settings goes on telling the session's real state.
-        }
-    });
+    // Both commands that save are immediate: a page that sends a value with each move of a slider means the
+    // last one to stay.
+    commands.add_immediate("save_settings", {"settings"},
+                           [&, saved = std::move(saved)](LauncherSettings received) {
+                               received.autostartInitialized = true;
+                               settings.write_settings_file(received);
+                               if (saved) saved(received);
+                               try {
+                                   if (received.autostartEnabled)
+                                       autostart.enable();
+                                   else
+                                       autostart.disable();
+                               } catch (const Error&) {
+                                   // The settings are saved; get_settings goes on telling the session's real
+                                   // state.
+                               }
+                           });
 
-    commands.add("save_appearance_patch", {"patch"}, [&](json::Object patch) {
+    commands.add_immediate("save_appearance_patch", {"patch"}, [&](json::Object patch) {
         settings.change([&](LauncherSettings& current) {
             json::Value merged = json::to_json_value(current);
             for (auto& [key, value] : patch) {

@@ -8,6 +8,6 @@
 #include <functional>
 
 /// `saved` applies settings that the page has saved as a whole to what else depends on them; its error
-/// reaches the page.
+/// reaches the page. The page's next call waits for it, so what takes long there is a task of its own.
 void add_settings_commands(Commands& commands, Settings& settings, const Autostart& autostart,
                            std::function<void(const LauncherSettings&)> saved);

@@ -122,6 +122,10 @@ TEST(Program, GoesOnAfterBadInput) {
     EXPECT_EQ(program.line(), R"({"id":null,"error":"expected ident at line 1 column 2"})");
     program.send("{\"id\":1,\"command\":\"unknown\"}\n");
     EXPECT_EQ(program.line(), R"({"id":1,"error":"Command unknown not found"})");
+    program.send("{\"id\":\"a\",\"command\":\"get_auto_update_enabled\",\"args\":[]}\n");
+    EXPECT_TRUE(program.line().starts_with(R"({"id":"a","error":"invalid type: sequence, expected a map)"));
+    program.send("{\"id\":3,\"command\":\"get_auto_update_enabled\",\"args\":null}\n");
+    EXPECT_EQ(program.line(), R"({"id":3,"ok":true})");
     const std::string piece(1 << 20, 'x');
     for (int i = 0; i < 100; ++i) program.send(piece);
     program.send("\n{\"id\":2,\"command\":\"get_auto_update_enabled\"}\n");
@@ -141,6 +145,14 @@ TEST(Program, RunsASingleCall) {
     EXPECT_EQ(bad.line(), "");
     EXPECT_EQ(bad.errors(), "Ungültige Darstellungseinstellung\n");
     EXPECT_EQ(bad.end(), 1);
+}
+
+TEST(Program, WritesIntoNoFileWhenItHasNoOutput) {
+    TemporaryFolder folder;
+    Program program(folder, {"-c", R"(exec "$0" call get_settings <&- >&- 2>&-)", launcher_program()},
+                    Process::Stream::pipe, "/bin/sh");
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(read_file(folder / "data/torvane-launcher/launcher.lock"), "");
 }
 
 TEST(Program, SharesItsDataDirectoryWithNoOther) {

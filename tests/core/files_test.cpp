@@ -124,6 +124,7 @@ TEST(ReadFile, TellsAMissingFileFromOneThatCannotBeRead) {
     EXPECT_FALSE(read_file("/proc/self/status").empty()); // claims to have no size
     write_file_atomic(folder / "empty", "");
     EXPECT_EQ(read_file_if_present(folder / "empty"), "");
+    EXPECT_EQ(read_file_if_present(folder / "empty/none"), std::nullopt) << "a file where a folder should be";
 }
 
 TEST(DamagedStore, IsKeptUnderANameThatSaysSoAndNamedInTheLog) {

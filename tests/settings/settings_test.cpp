@@ -123,6 +123,11 @@ TEST_F(SettingsTest, SavesWhatThePageSendsAndAppliesIt) {
     EXPECT_EQ(applied.size(), 1u);
 }
 
+TEST_F(SettingsTest, SavesInTheOrderOfTheCalls) {
+    EXPECT_TRUE(commands.find("save_settings").immediate);
+    EXPECT_TRUE(commands.find("save_appearance_patch").immediate);
+}
+
 TEST_F(SettingsTest, SwitchesStartWithTheSession) {
     const std::filesystem::path entry = folder / ".config/autostart/torvane-launcher.desktop";
     EXPECT_FALSE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);
@@ -130,6 +135,10 @@ TEST_F(SettingsTest, SwitchesStartWithTheSession) {
     EXPECT_NE(read_file(entry).find("\nExec=\"/opt/Torvane 100%%/launcher\" --autostart\n"),
               std::string::npos);
     EXPECT_TRUE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);
+
+    write_file_atomic(entry, "[Desktop Entry]\nExec=/where/it/was/launcher\n");
+    call("save_settings", R"({"settings":{"gameDir":""}})");
+    EXPECT_NE(read_file(entry).find("Torvane 100%%"), std::string::npos) << "the program has moved";
 
     write_file_atomic(entry, read_file(entry) + "X-GNOME-Autostart-enabled=false\n");
     EXPECT_FALSE(json::parse(call("get_settings")).find("autostartEnabled")->get<bool>()[0]);

@@ -74,7 +74,7 @@ struct PretendedInternet::Servers {
     int port_holder; // keeps the port ours while nobody listens on it
 
     std::mutex plug_mutex; // guards the listener, its thread and whether there are any
-    bool plugged_in = false;
+    bool plugged_in = false, closing = false;
     int listener = -1;
     std::thread accepting;
     std::stop_source unplugging;
@@ -93,6 +93,10 @@ PretendedInternet::Servers::Servers() : port_holder(bind_to_loopback(port)) {
 }
 
 PretendedInternet::Servers::~Servers() {
+    {
+        std::lock_guard lock(plug_mutex);
+        closing = true; // a handler that still runs may be about to plug it in again
+    }
     unplug();
     serving.stop();
     close(port_holder);
@@ -100,7 +104,7 @@ PretendedInternet::Servers::~Servers() {
 
 void PretendedInternet::Servers::plug_in() {
     std::lock_guard lock(plug_mutex);
-    if (plugged_in) return;
+    if (plugged_in || closing) return;
     listener = bind_to_loopback(port);
     if (listen(listener, SOMAXCONN) != 0) throw std::runtime_error("the pretended internet can't listen");
     unplugging = std::stop_source();

@@ -63,7 +63,7 @@ std::optional<std::string> read_file_if_present(const fs::path& path) {
     try {
         return read_file(path);
     } catch (const SystemError& error) {
-        if (error.number() == ENOENT) return std::nullopt;
+        if (error.number() == ENOENT || error.number() == ENOTDIR) return std::nullopt;
         throw;
     }
 }

@@ -1,6 +1,7 @@
 #include "app/launcher.h"
 #include "app/page.h"
 
+#include <cerrno>
 #include <csignal>
 #include <fcntl.h>
 #include <iostream>
@@ -15,6 +16,25 @@ void fill_missing_streams() {
     do opened = open("/dev/null", O_RDWR);
     while (opened >= 0 && opened <= STDERR_FILENO);
     close(opened);
+}
+
+/// Asked to end, we end as if the page had left: what is under way is finished first, such as a renewal of
+/// tokens whose old ones are spent. Asked again, we end at once.
+void end_like_the_page() {
+    struct sigaction action {};
+    // The main thread, which reads the input, gets the signal and finds nothing more there.
+    action.sa_handler = [](int) {
+        const int before = errno;
+        const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+        if (nothing >= 0) dup2(nothing, STDIN_FILENO);
+        errno = before;
+    };
+    action.sa_flags = static_cast<int>(SA_RESETHAND);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        struct sigaction given {};
+        sigaction(signal, nullptr, &given);
+        if (given.sa_handler != SIG_IGN) sigaction(signal, &action, nullptr);
+    }
 }
 
 } // namespace
@@ -39,6 +59,7 @@ int main(int count, char** arguments) {
                 launcher.commands(), launcher.events(), words[1], words.size() == 3 ? words[2] : "{}",
                 [&] { launcher.wait_for_work(); }, STDOUT_FILENO, STDERR_FILENO);
         } else {
+            end_like_the_page();
             serve_page(launcher.commands(), launcher.events(), launcher.tasks(), STDIN_FILENO, STDOUT_FILENO);
         }
         return 0;

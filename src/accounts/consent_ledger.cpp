@@ -17,7 +17,7 @@ struct ConsentRecord {
     std::string mcServiceVersion;
     std::string homepageVersion;
     std::string nerritVersion;
-    std::uint64_t acceptedAtUnixMs = 0;
+    json::Digits acceptedAtUnixMs;
 };
 
 struct Ledger {
@@ -88,8 +88,9 @@ void ConsentLedger::record_consent(const std::string& user_id, const std::string
     std::erase_if(ledger.records, [&](const ConsentRecord& record) {
         return record.userId == user_id && record.authProvider == provider;
     });
-    ledger.records.push_back({user_id, provider, s.launcherVersion, s.mcServiceVersion, s.homepageVersion,
-                              s.nerritVersion, clock_.unix_milliseconds()});
+    const json::Digits now = {std::to_string(clock_.unix_milliseconds())};
+    ledger.records.push_back(
+        {user_id, provider, s.launcherVersion, s.mcServiceVersion, s.homepageVersion, s.nerritVersion, now});
     write_json_atomic(file_, ledger);
 }
 

@@ -3,6 +3,7 @@
 #include "accounts/token_renewal.h"
 #include "core/tasks/outcome.h"
 
+#include <atomic>
 #include <iostream>
 
 namespace {
@@ -116,11 +117,12 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
 
 bool MicrosoftSessions::sign_out(const Account& rejected) {
     // The user may have signed in again since: that account has another token.
-    auto overtaken = std::make_shared<bool>(false);
+    auto overtaken = std::make_shared<std::atomic<bool>>(false); // a kept change runs on several threads
     vault_.change_or_keep([rejected, overtaken](SavedAccounts& saved) {
         const Account* stored = find_account_by_session(saved, rejected.sessionId);
-        *overtaken = !stored || stored->refreshToken != rejected.refreshToken;
-        if (!*overtaken) drop_account_by_uuid(saved, rejected.uuid);
+        const bool is_rejected = stored && stored->refreshToken == rejected.refreshToken;
+        if (is_rejected) drop_account_by_uuid(saved, rejected.uuid);
+        *overtaken = !is_rejected;
     });
     if (*overtaken) return false;
     generation_.void_account_checks();

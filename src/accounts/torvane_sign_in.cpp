@@ -157,7 +157,11 @@ TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::
                                                         {"code_verifier", session->codeVerifier}},
                                                        stop);
     with_prefix("NERRIT-Token konnten nicht gespeichert werden: ", [&] {
-        vault_.change([&](SavedAccounts& saved) { saved.socialRefreshToken = tokens.refresh_token; });
+        vault_.change([&](SavedAccounts& saved) {
+            saved.socialRefreshToken = tokens.refresh_token;
+            // Should we get no further, the session must not go by the name of the user before.
+            saved.torvaneAccount.reset();
+        });
     });
     TorvaneAccount account = load_user(tokens.access_token, stop);
     consents_.record_consent(account.id, "torvane", session->consent);

@@ -85,6 +85,18 @@ bool Vault::change_or_keep(Change body) {
     }
 }
 
+void Vault::write_kept_changes() {
+    {
+        std::lock_guard lock(kept_mutex_);
+        if (kept_.empty()) return;
+    }
+    try {
+        change([](SavedAccounts&) {});
+    } catch (const Error&) {
+        // They stay in memory.
+    }
+}
+
 void Vault::delete_vault_file() {
     std::lock_guard lock(update_mutex_);
     std::error_code error;

@@ -14,6 +14,8 @@
 class Vault {
 public:
     explicit Vault(const UserFolders& folders);
+    Vault(const Vault&) = delete;
+    ~Vault() { write_kept_changes(); }
 
     /// Reads the file afresh; without one there are no accounts. Takes no lock that a writer holds.
     SavedAccounts load_vault() const;
@@ -29,6 +31,8 @@ public:
     /// along. So the body may run several times, later, and on accounts that have changed: it compares before
     /// it replaces, and refers to nothing outside. False when the change is only in memory yet.
     bool change_or_keep(Change body);
+    /// Tries again to write what is only in memory.
+    void write_kept_changes();
 
     /// Forgets all accounts, those kept in memory too.
     void delete_vault_file();

@@ -95,6 +95,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
 
     remove_left_argument_files(profiles_);
     microsoft_sessions_.keep_microsoft_session_fresh();
+    tasks_.repeat(std::chrono::minutes(1), std::chrono::minutes(1),
+                  [this](std::stop_token) { vault_.write_kept_changes(); });
 }
 
 Launcher::~Launcher() { tasks_.stop(); }

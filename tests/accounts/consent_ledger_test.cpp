@@ -48,6 +48,23 @@ TEST_F(ConsentLedgerTest, HoldsTheLatestConsentOfEachUser) {
         << text;
 }
 
+TEST_F(ConsentLedgerTest, KeepsTheTimesOfOthersAsTheyAre) {
+    record("1");
+    const std::string time = R"("acceptedAtUnixMs": 340282366920938463463374607431768211455)";
+    std::string text = read_file(file);
+    const std::size_t written = text.find(R"("acceptedAtUnixMs")");
+    text.replace(written, text.find('\n', written) - written, time);
+    write_file_atomic(file, text);
+    EXPECT_TRUE(ledger.has_current_consent("1", "torvane"));
+    EXPECT_EQ(record("2"), "");
+    EXPECT_NE(read_file(file).find(time + "\n"), std::string::npos) << read_file(file);
+
+    for (const char* wrong : {"-1", "1.5", "1e3", "\"1\"", "null"}) {
+        write_file_atomic(file, replace_all(text, time, "\"acceptedAtUnixMs\": " + std::string(wrong)));
+        EXPECT_FALSE(ledger.has_current_consent("1", "torvane")) << wrong;
+    }
+}
+
 TEST_F(ConsentLedgerTest, TakesOnlyAllFourCurrentRuleSets) {
     const std::string required = "CONSENT_REQUIRED: Alle vier aktuellen Regelwerke müssen vor der Anmeldung "
                                  "einzeln akzeptiert werden.";

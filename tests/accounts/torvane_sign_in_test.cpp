@@ -185,7 +185,9 @@ TEST_F(TorvaneSignInTest, AFailureAfterTheBrowserIsTold) {
          {.body = R"("access-token-secret")"},
          "Ungültige NERRIT-Token-Antwort: invalid type: "},
     };
+    const TorvaneAccount ben = {"id-of-ben", "ben", "ben", std::nullopt, true};
     for (const Case& c : cases) {
+        vault.change([&](SavedAccounts& saved) { saved.torvaneAccount = ben; });
         internet.answer(social_host, c.path, c.answer);
         const LoginStart start = sign_in.start_torvane_login(accepted);
         std::future<std::string> result = complete(start.sessionId);
@@ -193,6 +195,8 @@ TEST_F(TorvaneSignInTest, AFailureAfterTheBrowserIsTold) {
         const std::string text = result.get();
         EXPECT_TRUE(text.starts_with(c.text)) << text;
         EXPECT_EQ(text.find("-token-"), std::string::npos) << text;
+        // Anna's session, once it is stored, doesn't pass for Ben's.
+        EXPECT_EQ(vault.load_vault().torvaneAccount.has_value(), c.path == "/api/oauth/token");
     }
     EXPECT_FALSE(consents.has_current_consent("id-of-anna", "torvane"));
 

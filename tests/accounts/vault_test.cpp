@@ -148,6 +148,18 @@ TEST_F(VaultTest, KeepsARenewedTokenUntilItCanBeWritten) {
     EXPECT_EQ(Vault(folders).load_vault().socialRefreshToken, "third");
     EXPECT_TRUE(renew("third", "fourth"));
 
+    // When nobody writes any more, the end of the launcher does.
+    {
+        Vault ending(folders);
+        {
+            const FullDisk full;
+            EXPECT_FALSE(
+                ending.change_or_keep([](SavedAccounts& saved) { saved.socialRefreshToken = "last"; }));
+        }
+    }
+    EXPECT_EQ(vault.load_vault().socialRefreshToken, "last");
+    EXPECT_TRUE(renew("last", "fourth"));
+
     // A sign-out that comes later has the last word.
     {
         const FullDisk full;

@@ -1,5 +1,7 @@
 // The account of the maker's service in the built program: from the sign-in over a restart to the sign-out.
+#include "accounts/torvane_services.h"
 #include "app/program.h"
+#include "core/http/address.h"
 #include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_torvane.h"
@@ -34,6 +36,17 @@ protected:
         EXPECT_EQ(answer.find("-token-"), std::string::npos) << answer;
         return answer;
     }
+    std::string sign_in() {
+        const json::Value consent = json::parse(R"({
+            "launcherVersion":"2026-09-02","mcServiceVersion":"2026-09-02",
+            "homepageVersion":"2026-09-02","nerritVersion":"2026-09-02",
+            "launcherAccepted":true,"mcServiceAccepted":true,"homepageAccepted":true,"nerritAccepted":true})");
+        const json::Value start = json::parse(call("start_torvane_login", {{"consent", consent}}));
+        auto browser = std::async(std::launch::async, [&] {
+            browse(torvane.redirect_after(start.text_at({"ok", "authorizationUrl"})));
+        });
+        return call("complete_torvane_login", {{"sessionId", start.text_at({"ok", "sessionId"})}});
+    }
 
 private:
     Environment environment_ = [this] {
@@ -49,16 +62,7 @@ private:
 TEST_F(TorvaneAccountOfProgram, StaysOverARestartAndGoesWithTheSignOut) {
     const std::string anna = R"({"id":"id-of-anna","username":"anna","displayName":"The anna",)"
                              R"("avatarUrl":null,"isMember":true})";
-    const json::Value consent = json::parse(R"({
-        "launcherVersion":"2026-09-02","mcServiceVersion":"2026-09-02",
-        "homepageVersion":"2026-09-02","nerritVersion":"2026-09-02",
-        "launcherAccepted":true,"mcServiceAccepted":true,"homepageAccepted":true,"nerritAccepted":true})");
-    const json::Value start = json::parse(call("start_torvane_login", {{"consent", consent}}));
-    auto browser = std::async(std::launch::async, [&] {
-        browse(torvane.redirect_after(start.text_at({"ok", "authorizationUrl"})));
-    });
-    EXPECT_EQ(call("complete_torvane_login", {{"sessionId", start.text_at({"ok", "sessionId"})}}),
-              R"({"id":1,"ok":)" + anna + "}");
+    EXPECT_EQ(sign_in(), R"({"id":1,"ok":)" + anna + "}");
 
     start_again();
     EXPECT_EQ(call("get_plain_torvane_account"), R"({"id":1,"ok":)" + anna + "}");
@@ -69,4 +73,22 @@ TEST_F(TorvaneAccountOfProgram, StaysOverARestartAndGoesWithTheSignOut) {
     EXPECT_EQ(call("clear_saved_torvane_account"), R"({"id":1,"ok":null})");
     EXPECT_EQ(call("get_plain_torvane_account"), R"({"id":1,"ok":null})");
     EXPECT_NE(call("social_connect").find("SESSION_EXPIRED: "), std::string::npos);
+}
+
+TEST_F(TorvaneAccountOfProgram, StaysWhenTheDesktopEndsTheLauncherDuringARenewal) {
+    sign_in();
+    start_again();
+    std::vector<std::string> spent;
+    internet.answer(http::Address::parse(TorvaneServices::get().social).host, "/api/oauth/token",
+                    [&](const PretendedRequest& request) {
+                        spent.push_back(request.parameter("refresh_token"));
+                        if (spent.size() == 1) program->process().terminate();
+                        return PretendedAnswer{.body = R"({"access_token":"access","refresh_token":"next"})",
+                                               .delay_milliseconds = 300};
+                    });
+    call("social_connect");
+    start_again();
+    call("social_connect");
+    ASSERT_GE(spent.size(), 2u);
+    EXPECT_EQ(spent[1], "next");
 }

@@ -400,6 +400,7 @@ Token TextReader::take_number() {
     if (at_ == end_ || (*at_ != '.' && *at_ != 'e' && *at_ != 'E')) {
         std::uint64_t natural = 0;
         const bool fits = std::from_chars(digits, at_, natural).ec == std::errc();
+        token.text = {begin, static_cast<std::size_t>(at_ - begin)};
         if (fits && !negative) {
             token.kind = Token::Kind::natural;
             token.natural = natural;

@@ -27,7 +27,7 @@ struct Token {
     std::uint64_t natural = 0;
     std::int64_t negative = 0;
     double floating = 0;
-    std::string_view text; // valid until the next token is taken
+    std::string_view text; // a string, or the digits of a text's integer; valid until the next token is taken
 };
 
 class Reader {

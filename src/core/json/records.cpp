@@ -260,6 +260,13 @@ std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t la
     return token.negative;
 }
 
+void read_digits(Reader& reader, Digits& digits) {
+    const Token token = reader.next();
+    const bool is_number = token.kind == Token::Kind::natural || token.kind == Token::Kind::floating;
+    if (!is_number || token.text.empty() || token.text.front() == '-') reader.fail_type(token, "u128");
+    digits.text = token.text;
+}
+
 void read_value(Reader& reader, Value& value) {
     Token token = reader.next();
     switch (token.kind) {

@@ -58,6 +58,11 @@ namespace json {
 /// A count of things in memory. Error texts call it "usize"; it is a type of its own beside std::uint64_t.
 using Size = unsigned long long;
 
+/// An integer from 0 up of any length, as a text has it.
+struct Digits {
+    std::string text = "0";
+};
+
 /// One member of a record. The marks after it say how it differs from a plain required member.
 struct Field {
     enum class Presence { required, optional, defaulted };
@@ -205,6 +210,7 @@ std::size_t read_tag(Reader& reader, Tagged tagged, std::span<const std::string_
 std::uint64_t read_natural(Reader& reader, std::uint64_t largest, std::string_view expected);
 std::int64_t read_integer(Reader& reader, std::int64_t smallest, std::int64_t largest,
                           std::string_view expected);
+void read_digits(Reader& reader, Digits& digits);
 void read_value(Reader& reader, Value& value);
 void write_value(Writer& writer, const Value& value);
 void read_path(Reader& reader, std::filesystem::path& path);
@@ -250,6 +256,8 @@ void read(Reader& reader, T& into) {
     } else if constexpr (std::signed_integral<T>) {
         into = static_cast<T>(read_integer(reader, std::numeric_limits<T>::min(),
                                            std::numeric_limits<T>::max(), integer_name<T>()));
+    } else if constexpr (std::is_same_v<T, Digits>) {
+        read_digits(reader, into);
     } else if constexpr (std::is_same_v<T, double>) {
         Token token = reader.next();
         if (token.kind == Token::Kind::floating)
@@ -332,6 +340,8 @@ void write(Writer& writer, const T& value) {
         writer.natural(value);
     else if constexpr (std::signed_integral<T>)
         writer.integer(value);
+    else if constexpr (std::is_same_v<T, Digits>)
+        writer.digits(value.text);
     else if constexpr (std::is_same_v<T, double>)
         writer.floating(value);
     else if constexpr (std::is_convertible_v<const T&, std::string_view>)

@@ -26,6 +26,7 @@ public:
     void null() { out_ += "null"; }
     void boolean(bool value) { out_ += value ? "true" : "false"; }
     void natural(std::uint64_t value);
+    void digits(std::string_view digits) { out_ += digits; }
     void integer(std::int64_t value);
     /// The shortest digits that read back to the same number; null when it is infinite or none.
     void floating(double value);

@@ -77,7 +77,7 @@ struct Field {
     constexpr Field defaulted() const {
         return with([](Field& f) { f.presence = Presence::defaulted; });
     }
-    /// As an optional member: absent or null leaves the initialiser. An array must have its place all the same.
+    /// Like an optional member: absent or null leaves the initialiser, but an array must have its place.
     constexpr Field optional() const {
         return with([](Field& f) {
             f.presence = Presence::optional;

@@ -24,7 +24,9 @@ int main(int count, char** arguments) {
                 launcher.commands(), launcher.events(), words[1], words.size() == 3 ? words[2] : "{}",
                 [&] { launcher.wait_for_work(); }, STDOUT_FILENO, STDERR_FILENO);
         } else {
-            serve_page(launcher.commands(), launcher.events(), launcher.tasks(), STDIN_FILENO, STDOUT_FILENO);
+            const auto begin_work = [&] { launcher.resume_downloads(); };
+            serve_page(launcher.commands(), launcher.events(), launcher.tasks(), begin_work, STDIN_FILENO,
+                       STDOUT_FILENO);
         }
         return 0;
     } catch (const std::exception& error) {

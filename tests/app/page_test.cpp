@@ -34,7 +34,8 @@ TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
              "\n"
              R"({"id":[1],"command":"count"})";
     ASSERT_EQ(write(in[1], calls.data(), calls.size()), static_cast<ssize_t>(calls.size()));
-    std::thread page([&] { serve_page(commands, events, tasks, in[0], out[1]); });
+    const auto no_work = [] {};
+    std::thread page([&] { serve_page(commands, events, tasks, no_work, in[0], out[1]); });
 
     std::string answers;
     auto read_until = [&](std::size_t lines) {

@@ -44,13 +44,6 @@ std::vector<File> make_files(const fs::path& folder) {
     return files;
 }
 
-void run(std::vector<std::string> arguments) {
-    const Finished finished = run_process(
-        {.arguments = std::move(arguments), .folder = {}, .variables = Environment::of_process().variables},
-        std::chrono::minutes(5));
-    if (finished.exit.code != 0) throw std::runtime_error(finished.errors);
-}
-
 std::string free_port() {
     const Descriptor made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
@@ -68,9 +61,9 @@ std::string free_port() {
 class Server {
 public:
     explicit Server(const fs::path& folder) : folder_(folder) {
-        run({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
-             "/CN=localhost", "-addext", "subjectAltName=IP:127.0.0.1", "-keyout",
-             (folder / "key.pem").string(), "-out", certificate()});
+        run_program({"openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
+                     "/CN=localhost", "-addext", "subjectAltName=IP:127.0.0.1", "-keyout",
+                     (folder / "key.pem").string(), "-out", certificate()});
         std::string settings = R"(daemon off; pid @/pid; error_log @/errors; worker_processes 4;
             events { worker_connections 1024; }
             http {
@@ -147,9 +140,9 @@ void measure_downloads() {
             "4,000 files from " + address.substr(0, address.find(':')), "curl", rounds,
             [&] { fetch_with_us(address, server.certificate(), files, target("us", round++)); },
             [&] {
-                run({"curl", "--silent", "--parallel", "--parallel-max", std::to_string(callers),
-                     "--create-dirs", "--cacert", server.certificate(), "--config",
-                     (folder / ("list" + std::to_string(curl_round++))).string()});
+                run_program({"curl", "--silent", "--parallel", "--parallel-max", std::to_string(callers),
+                             "--create-dirs", "--cacert", server.certificate(), "--config",
+                             (folder / ("list" + std::to_string(curl_round++))).string()});
             });
         for (int i = 0; i < rounds; ++i) {
             check(files, target("us", i));

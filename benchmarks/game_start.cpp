@@ -21,7 +21,7 @@ void measure_game_start() {
 
     json::Object player;
     auto start = [&](OnlineProgram& launcher) {
-        const double time = milliseconds([&] { launcher.call("launch_game", player); });
+        const double time = milliseconds([&] { launcher.run("launch_game", player); });
         launcher.wait_for("game-status", "status", "exited");
         return time;
     };
@@ -35,6 +35,7 @@ void measure_game_start() {
         launcher.end();
     }
     OnlineProgram launcher(folder, internet);
+    launcher.run("get_profiles"); // it is there before its user plays
     for (const char* which : {"the first start", "every further start"})
         std::printf("%s of a game whose files are there: %.1f ms\n", which, start(launcher));
     launcher.end();

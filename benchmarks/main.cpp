@@ -7,7 +7,7 @@
 
 int main(int count, char** arguments) {
     const std::pair<std::string_view, void (*)()> measures[] = {
-        {"archives", measure_archives},     {"records", measure_records},
+        {"profiles", measure_profiles},     {"records", measure_records},
         {"downloads", measure_downloads},   {"first installation", measure_first_installation},
         {"game start", measure_game_start},
     };

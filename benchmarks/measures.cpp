@@ -1,5 +1,8 @@
 #include "benchmarks/measures.h"
 
+#include "core/environment.h"
+#include "core/process.h"
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -21,14 +24,26 @@ double milliseconds(const std::function<void()>& work) {
 }
 
 void compare(const std::string& what, const std::string& beside, int rounds,
-             const std::function<void()>& ours, const std::function<void()>& theirs) {
+             const std::function<void()>& ours, const std::function<void()>& theirs,
+             const std::function<void()>& before_each) {
     std::vector<double> our_times, their_times;
     for (int i = 0; i < rounds; ++i) {
+        if (before_each) before_each();
         our_times.push_back(milliseconds(ours));
+        if (before_each) before_each();
         their_times.push_back(milliseconds(theirs));
     }
     double us = median(our_times), them = median(their_times);
     std::printf("%s: %.1f ms; %s: %.1f ms; %.2f times as fast\n", what.c_str(), us, beside.c_str(), them,
                 them / us);
     std::fflush(stdout);
+}
+
+void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder) {
+    Process::Options program;
+    program.arguments = std::move(arguments);
+    program.folder = folder;
+    program.variables = Environment::of_process().variables;
+    const Finished finished = run_process(std::move(program), std::chrono::minutes(10));
+    if (finished.exit.code != 0) throw std::runtime_error(finished.errors);
 }

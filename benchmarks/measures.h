@@ -1,17 +1,24 @@
 // What is measured, and how two ways of doing the same are compared.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <string>
+#include <vector>
 
 /// How long the work takes.
 double milliseconds(const std::function<void()>& work);
 
-/// Runs both alternately, `rounds` times each, and prints their medians and the ratio.
+/// Runs both alternately, `rounds` times each, and prints their medians and the ratio. What `before_each`
+/// does isn't measured.
 void compare(const std::string& what, const std::string& beside, int rounds,
-             const std::function<void()>& ours, const std::function<void()>& theirs);
+             const std::function<void()>& ours, const std::function<void()>& theirs,
+             const std::function<void()>& before_each = {});
 
-void measure_archives();
+/// Throws with what the program says when it fails.
+void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
+
+void measure_profiles();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();

@@ -59,7 +59,7 @@ private:
 void play(OnlineProgram& launcher, const json::Object& player, const std::filesystem::path& game_dir) {
     using namespace std::chrono;
     const auto begin = steady_clock::now();
-    launcher.call("launch_game", player);
+    launcher.run("launch_game", player);
     std::printf("         started after %d ms\n",
                 static_cast<int>(duration_cast<milliseconds>(steady_clock::now() - begin).count()));
     launcher.wait_for("game-log-line", "line", "the game runs");
@@ -89,7 +89,7 @@ int main() {
         launcher.caller = [&](auto& command, auto& arguments) { terminal.show_call(command, arguments); };
         launcher.listener = [&](auto& event, auto& payload) { terminal.show_event(event, payload); };
 
-        launcher.call("get_versions");
+        launcher.run("get_versions");
         const json::Object player = launcher.sign_in();
         const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
         for (const char* where : {"nothing", "everything"}) {

@@ -51,27 +51,15 @@ void MinecraftIdentity::ask(const std::string& uuid, const std::string& access_t
     http::Request request;
     request.url = MicrosoftServices::get().minecraft + "/minecraft/profile";
     request.headers = {{"Authorization", "Bearer " + access_token}};
-    std::optional<http::Response> response;
-    const std::string not_checked = "Microsoft-Sitzung konnte nicht geprüft werden: ";
-    try {
-        response = web_.send_guarded_request({}, request, stop);
-    } catch (const Stopped&) {
-        throw;
-    } catch (const Error& error) {
-        throw Error(not_checked + error.what());
-    }
-    if (response->status() == 401 || response->status() == 403) {
+    const std::string_view not_checked = "Microsoft-Sitzung konnte nicht geprüft werden: ";
+    http::Response response =
+        with_prefix(not_checked, [&] { return web_.send_guarded_request({}, request, stop); });
+    if (response.status() == 401 || response.status() == 403) {
         throw Error("Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.");
     }
-    if (response->status() >= 400) throw Error(not_checked + "HTTP " + response->status_text());
-    McProfile profile;
-    try {
-        profile = response->json<McProfile>(json::Quotes::left_out);
-    } catch (const Stopped&) {
-        throw;
-    } catch (const Error& error) {
-        throw Error("Microsoft-Sitzung konnte nicht gelesen werden: " + std::string(error.what()));
-    }
+    if (response.status() >= 400) throw Error(std::string(not_checked) + "HTTP " + response.status_text());
+    const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
+                                          [&] { return response.json<McProfile>(json::Quotes::left_out); });
     if (replace_all(uuid, "-", "") != profile.id) {
         throw Error("Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut "
                     "anmelden.");

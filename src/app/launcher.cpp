@@ -65,10 +65,13 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       social_connection_(social_session_, session_renewal_, social_api_, vault_),
       account_link_(social_connection_, social_api_, social_session_, microsoft_sessions_, vault_,
                     account_generation_, web_, tasks_, clock_),
-      game_watch_(running_games_, profiles_, events_, tasks_, clock_, environment_),
+      activity_heartbeat_(social_connection_, social_api_, social_session_, session_renewal_, tasks_, clock_),
+      game_watch_(running_games_, profiles_, social_connection_, activity_heartbeat_, events_, tasks_, clock_,
+                  environment_),
       game_launch_(settings_, profiles_, running_games_, preparation_, game_watch_, events_, clock_,
                    environment_),
-      launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, game_launch_, events_),
+      launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, social_connection_,
+                          social_session_, game_launch_, tasks_, events_),
       download_jobs_(profiles_, running_games_, preparation_, java_, loaders_, clock_),
       downloads_(folders_.launcher_data_dir(), clock_, log_, events_, tasks_,
                  [this](const DownloadTask& task, const DownloadQueue::Tell& tell, std::stop_token stop) {
@@ -80,6 +83,8 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
     add_desktop_commands(commands_, desktop_, folders_);
     add_profile_commands(commands_, profiles_);
     add_profile_file_commands(commands_, profiles_, web_);
+    add_profile_transfer_commands(commands_, profiles_, log_);
+    add_recording_commands(commands_, profiles_, desktop_);
     add_account_commands(
         commands_, vault_, account_generation_, microsoft_sign_in_, consents_, profiles_, log_,
         {.disconnect = [this](std::stop_token stop) { social_connection_.disconnect_social_session(stop); },

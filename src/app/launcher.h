@@ -25,6 +25,7 @@
 #include "profiles/running_games.h"
 #include "settings/settings.h"
 #include "social/account_link.h"
+#include "social/playing_activity.h"
 #include "social/session_renewal.h"
 #include "social/social_api.h"
 #include "social/social_connection.h"
@@ -99,6 +100,7 @@ private:
     SocialApi social_api_;
     SocialConnection social_connection_;
     AccountLink account_link_;
+    ActivityHeartbeat activity_heartbeat_;
     GameWatch game_watch_;
     GameLaunch game_launch_;
     LaunchPreparation launch_preparation_;

@@ -39,5 +39,16 @@ auto with_prefix(std::string_view text, Body body) {
     }
 }
 
+/// Runs what may fail without harm. Being stopped is no such failure.
+template <class Body>
+void pass_over_errors(Body body) {
+    try {
+        body();
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error&) {
+    }
+}
+
 /// Inside a catch block where nobody is left to hear of it: tells the exception on standard error.
 void report_lost_exception(std::string_view where) noexcept;

@@ -53,7 +53,13 @@ fs::path write_argument_file(const fs::path& game_dir, const std::vector<std::st
 }
 
 void remove_left_argument_files(Profiles& profiles) {
-    for (const Profile& profile : profiles.load_profile_store().profiles) {
+    std::vector<Profile> all;
+    try {
+        all = profiles.load_profile_store().profiles;
+    } catch (const Error&) {
+        return; // whoever needs a profile hears of it
+    }
+    for (const Profile& profile : all) {
         std::error_code error;
         fs::directory_iterator entry(profiles.resolve_profile_game_dir(profile), error);
         for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {

@@ -16,31 +16,21 @@ constexpr std::size_t longest_line = 1 << 20; // what is longer comes in parts
 /// output open for much longer.
 constexpr std::chrono::seconds patience_with_output(1);
 
-/// What comes after the game's end is of no use to anybody who could be told that it failed.
-template <class Body>
-void pass_over_errors(Body body) {
-    try {
-        body();
-    } catch (const Stopped&) {
-        throw;
-    } catch (const Error&) {
-    }
-}
-
 } // namespace
 
-GameWatch::GameWatch(RunningGames& running, Profiles& profiles, Events& events, Tasks& tasks,
-                     const Clock& clock, const Environment& environment)
-    : running_(running), profiles_(profiles), events_(events), tasks_(tasks), clock_(clock),
-      environment_(environment) {}
+GameWatch::GameWatch(RunningGames& running, Profiles& profiles, SocialConnection& social,
+                     ActivityHeartbeat& activity, Events& events, Tasks& tasks, const Clock& clock,
+                     const Environment& environment)
+    : running_(running), profiles_(profiles), social_(social), activity_(activity), events_(events),
+      tasks_(tasks), clock_(clock), environment_(environment) {}
 
 void GameWatch::follow(StartedGame started) {
     const auto started_at = clock_.steady_now();
     const auto game = std::make_shared<const StartedGame>(std::move(started));
-    running_.register_running_game(game->instance, game->process);
+    const GameInstance& instance = game->instance;
+    running_.register_running_game(instance, game->process);
     events_.send("game-instances", running_.list_running_games());
-    pass_over_errors([&] { profiles_.touch_profile_last_played(game->instance.profileId); });
-    tell(*game, "started", game->instance.profileName + " wird gestartet");
+    pass_over_errors([&] { profiles_.touch_profile_last_played(instance.profileId); });
 
     auto forward = [&](const char* stream, Output output) {
         return run_apart(tasks_, [this, game, stream, output](std::stop_token stop) {
@@ -49,6 +39,8 @@ void GameWatch::follow(StartedGame started) {
         });
     };
     try {
+        activity_.set_playing_activity(instance.profileName, instance.minecraft_version, instance.onServer);
+        tell(*game, "started", instance.profileName + " wird gestartet");
         const std::vector<Ending> outputs = {forward("stdout", &Process::read_output),
                                              forward("stderr", &Process::read_errors)};
         std::lock_guard lock(mutex_);
@@ -59,7 +51,7 @@ void GameWatch::follow(StartedGame started) {
         }));
     } catch (const Error&) {
         game->process->kill();
-        running_.unregister_running_game(game->instance.pid);
+        running_.unregister_running_game(instance.pid);
         events_.send("game-instances", running_.list_running_games());
         throw;
     }
@@ -142,7 +134,24 @@ void GameWatch::watch_game_process(const StartedGame& game, std::chrono::steady_
     } catch (const Error& error) {
         std::cerr << "Post-Exit-Hook failed: " + std::string(error.what()) + "\n";
     }
+    // The backend may take its time, which the page doesn't wait for.
+    const auto presence = run_apart(tasks_, [this](std::stop_token quitting) {
+        update_presence_after_exit(quitting);
+        return true;
+    });
 
     game.log->write_game_log_line("launcher", message);
     tell(game, exit_code == 0 ? "exited" : "crashed", message, exit_code);
+    presence->wait(stop);
+}
+
+/// Friends see the game that was started last.
+void GameWatch::update_presence_after_exit(std::stop_token stop) {
+    const std::vector<GameInstance> games = running_.list_running_games();
+    if (games.empty()) {
+        social_.clear_playing_activity(stop);
+    } else {
+        const GameInstance& latest = games.back();
+        activity_.set_playing_activity(latest.profileName, latest.minecraft_version, latest.onServer);
+    }
 }

@@ -10,6 +10,8 @@
 #include "launch/game_events.h"
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
+#include "social/playing_activity.h"
+#include "social/social_connection.h"
 #include "versions/game_log_file.h"
 
 #include <chrono>
@@ -30,7 +32,8 @@ struct StartedGame {
 
 class GameWatch {
 public:
-    GameWatch(RunningGames& running, Profiles& profiles, Events& events, Tasks& tasks, const Clock& clock,
+    GameWatch(RunningGames& running, Profiles& profiles, SocialConnection& social,
+              ActivityHeartbeat& activity, Events& events, Tasks& tasks, const Clock& clock,
               const Environment& environment);
 
     /// Puts the game among the running ones, tells the page, and returns. The game goes on when the launcher
@@ -48,11 +51,14 @@ private:
                              std::stop_token stop);
     void watch_game_process(const StartedGame& game, std::chrono::steady_clock::time_point started_at,
                             const std::vector<Ending>& outputs, std::stop_token stop);
+    void update_presence_after_exit(std::stop_token stop);
     void tell(const StartedGame& game, const std::string& status, const std::string& message,
               std::optional<std::int32_t> exit_code = {});
 
     RunningGames& running_;
     Profiles& profiles_;
+    SocialConnection& social_;
+    ActivityHeartbeat& activity_;
     Events& events_;
     Tasks& tasks_;
     const Clock& clock_;

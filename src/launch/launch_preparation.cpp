@@ -1,17 +1,25 @@
 #include "launch/launch_preparation.h"
 
+#include "core/tasks/outcome.h"
 #include "launch/command_line.h"
 #include "versions/download_progress.h"
 
 #include <iostream>
 
+using namespace std::chrono_literals;
+
 LaunchPreparation::LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
-                                     MinecraftIdentity& identity, GameLaunch& launch, Events& events)
-    : profiles_(profiles), vault_(vault), sessions_(sessions), identity_(identity), launch_(launch),
-      events_(events) {}
+                                     MinecraftIdentity& identity, SocialConnection& social,
+                                     SocialSession& social_session, GameLaunch& launch, Tasks& tasks,
+                                     Events& events)
+    : profiles_(profiles), vault_(vault), sessions_(sessions), identity_(identity), social_(social),
+      social_session_(social_session), launch_(launch), tasks_(tasks), events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
+    // Whoever asks the social backend for something renews a session that is about to run out.
+    const auto social_profile = run_apart(
+        tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
     const Account account =
         sessions_.silently_renew_microsoft_session(select_launch_account(wish), false, stop);
     try {
@@ -22,6 +30,8 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         emit_launch_failed_status(events_, error.what());
         throw;
     }
+    pass_over_errors([&] { social_profile->wait(stop, 15s); });
+    export_social_session(wish, stop);
 
     emit_download_init(events_, "Launcher wird gestartet…", 14);
     try {
@@ -32,6 +42,24 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         std::cerr << "[Torvane] Launch failed after prelaunch: " + std::string(error.what()) + "\n";
         emit_launch_failed_status(events_, error.what());
         throw;
+    }
+}
+
+/// Gives the game a copy of the session with the social backend, or takes an old one away. The game does
+/// without it, too.
+void LaunchPreparation::export_social_session(const LaunchWish& wish, std::stop_token stop) {
+    try {
+        const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
+        const auto written = run_apart(tasks_, [this, game_dir](std::stop_token) {
+            social_session_.write_game_session_export(game_dir, nullptr);
+            return true;
+        });
+        if (!written->wait(stop, 2s))
+            std::cerr << "[Torvane] Social session file write timed out; continuing launch\n";
+    } catch (const Stopped&) {
+        throw;
+    } catch (const Error& error) {
+        std::cerr << "[Torvane] Social session file skipped: " + std::string(error.what()) + "\n";
     }
 }
 

@@ -8,6 +8,8 @@
 #include "core/events.h"
 #include "launch/game_launch.h"
 #include "profiles/profiles.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
 
 #include <optional>
 #include <stop_token>
@@ -27,7 +29,8 @@ struct LaunchWish {
 class LaunchPreparation {
 public:
     LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
-                      MinecraftIdentity& identity, GameLaunch& launch, Events& events);
+                      MinecraftIdentity& identity, SocialConnection& social, SocialSession& social_session,
+                      GameLaunch& launch, Tasks& tasks, Events& events);
 
     /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
@@ -35,12 +38,16 @@ public:
 private:
     Profile wished_profile(const LaunchWish& wish);
     Account select_launch_account(LaunchWish& wish);
+    void export_social_session(const LaunchWish& wish, std::stop_token stop);
     LaunchRequest request_for(const LaunchWish& wish, const Account& account);
 
     Profiles& profiles_;
     const Vault& vault_;
     MicrosoftSessions& sessions_;
     MinecraftIdentity& identity_;
+    SocialConnection& social_;
+    SocialSession& social_session_;
     GameLaunch& launch_;
+    Tasks& tasks_;
     Events& events_;
 };

@@ -24,27 +24,9 @@ bool is_device_name(std::string_view component) {
     return (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
 }
 
-/// U+0000 to U+001F and U+007F to U+009F.
-bool has_control_character(std::string_view text) {
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        if (byte < 0x20 || byte == 0x7f) return true;
-        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0)
-            return true;
-    }
-    return false;
-}
-
 bool is_safe_component(std::string_view component) {
     return !component.empty() && component != "." && component != ".." && component.back() != ' ' &&
            component.back() != '.' && !has_control_character(component) && !is_device_name(component);
-}
-
-bool is_safe_relative_path(std::string_view path) {
-    if (path.empty() || path.size() > longest_path || !is_valid_utf8(path)) return false;
-    if (path.find_first_of(":\\") != std::string_view::npos) return false;
-    const std::vector<std::string_view> components = split(path, '/');
-    return std::all_of(components.begin(), components.end(), is_safe_component);
 }
 
 /// Empty when the only dot is the name's first character.
@@ -54,6 +36,7 @@ std::string_view extension_of(std::string_view name) {
 }
 
 bool is_secret_when_lower(std::string_view name) {
+    // The game's arguments hold the token that it is started with.
     return name.starts_with(".torvane-pack") || name.starts_with(".torvane-launch-args") ||
            is_one_of(name, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
                      "usercache.json", "credentials.json", "launcher_accounts.json",
@@ -75,6 +58,13 @@ void check_file_name(std::string_view name) {
         name.find("..") != std::string_view::npos) {
         throw Error("Ungültiger Dateiname.");
     }
+}
+
+bool is_safe_relative_path(std::string_view path) {
+    if (path.empty() || path.size() > longest_path || !is_valid_utf8(path)) return false;
+    if (path.find_first_of(":\\") != std::string_view::npos) return false;
+    const std::vector<std::string_view> components = split(path, '/');
+    return std::all_of(components.begin(), components.end(), is_safe_component);
 }
 
 void validate_relative_path(std::string_view path) {

@@ -10,7 +10,9 @@
 void check_file_name(std::string_view name);
 
 /// For a path like "saves/Insel/level.dat" from the page, an archive or a share: it stays inside its folder
-/// and can be stored on every system. Throws "Unsicherer relativer Pfad".
+/// and can be stored on every system.
+bool is_safe_relative_path(std::string_view path);
+/// Throws "Unsicherer relativer Pfad".
 void validate_relative_path(std::string_view path);
 
 /// Why a file of a game directory must not be exported, packed or shared; nothing when it may.

@@ -95,8 +95,9 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
 
 std::filesystem::path resolve_links(const std::filesystem::path& path) {
     std::error_code error;
-    std::filesystem::path resolved = std::filesystem::weakly_canonical(path, error);
-    return error ? std::filesystem::absolute(path).lexically_normal() : resolved;
+    const std::filesystem::path absolute = std::filesystem::absolute(path);
+    std::filesystem::path resolved = std::filesystem::weakly_canonical(absolute, error);
+    return error ? absolute.lexically_normal() : resolved;
 }
 
 void create_folders(const std::filesystem::path& folder) {
@@ -109,6 +110,10 @@ void remove_folder(const std::filesystem::path& folder) {
     std::error_code error;
     std::filesystem::remove_all(folder, error);
     if (error) throw SystemError(error.value());
+}
+
+std::uint64_t add_sizes(std::uint64_t left, std::uint64_t right) {
+    return left + std::min(right, UINT64_MAX - left);
 }
 
 void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes) {

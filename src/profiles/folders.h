@@ -20,6 +20,8 @@ void create_folders(const std::filesystem::path& folder);
 /// With all that it holds; of a link only the link. One that doesn't exist is no error. Throws SystemError.
 void remove_folder(const std::filesystem::path& folder);
 
+/// The sum of sizes that an archive claims: one that goes past all numbers is the largest.
+std::uint64_t add_sizes(std::uint64_t left, std::uint64_t right);
 /// Throws "No space left on device" when the disk can't take so many bytes more.
 void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes);
 

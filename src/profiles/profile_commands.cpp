@@ -6,7 +6,9 @@ void add_profile_commands(Commands& commands, Profiles& profiles) {
         return std::tuple(std::move(store.profiles), std::move(store.selected_profile_id));
     });
 
-    commands.add("select_profile", {"profileId"}, [&](std::string id) { profiles.set_selected_profile(id); });
+    // At once, because the next call may launch the selected profile.
+    commands.add_immediate("select_profile", {"profileId"},
+                           [&](std::string id) { profiles.set_selected_profile(id); });
 
     commands.add("create_profile", {"name", "version", "loader", "loaderVersion", "javaVersion"},
                  [&](std::stop_token stop, std::string name, std::string version, ModLoader loader,

@@ -34,8 +34,11 @@ void RunningGames::register_running_game(GameInstance game, std::shared_ptr<Proc
 }
 
 void RunningGames::unregister_running_game(std::uint32_t pid) {
-    std::lock_guard lock(mutex_);
-    std::erase_if(running_, [pid](const Entry& entry) { return entry.game.pid == pid; });
+    {
+        std::lock_guard lock(mutex_);
+        std::erase_if(running_, [pid](const Entry& entry) { return entry.game.pid == pid; });
+    }
+    unregistered_.notify_all();
 }
 
 std::vector<GameInstance> RunningGames::list_running_games() const {
@@ -63,18 +66,24 @@ const RunningGames::Entry* RunningGames::find(const std::string& profile_id) con
 }
 
 bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
-    std::shared_ptr<Process> process;
-    {
-        std::lock_guard lock(mutex_);
-        for (const Entry& entry : running_) {
-            if (entry.game.pid == pid) process = entry.process;
-        }
-    }
-    if (!process || process->wait({}, std::chrono::milliseconds(0))) return false;
+    std::unique_lock lock(mutex_);
+    const auto find_entry = [&] {
+        return std::find_if(running_.begin(), running_.end(),
+                            [pid](const Entry& entry) { return entry.game.pid == pid; });
+    };
+    const auto entry = find_entry();
+    if (entry == running_.end()) return false;
+    const std::shared_ptr<Process> process = entry->process;
+    lock.unlock();
+    if (process->wait({}, std::chrono::milliseconds(0))) return false;
     process->terminate();
-    if (process->wait(stop, time_to_end_)) return true;
-    process->kill();
-    process->wait(stop);
+    if (!process->wait(stop, time_to_end_)) {
+        process->kill();
+        process->wait(stop);
+    }
+    // The caller may want to start the profile again, or to delete it.
+    lock.lock();
+    unregistered_.wait_for(lock, stop, time_to_end_, [&] { return find_entry() == running_.end(); });
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include "core/process.h"
 
 #include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -61,8 +62,8 @@ public:
     /// Whether the profile's game runs or is about to.
     bool is_running_or_starting(const std::string& profile_id) const;
 
-    /// Ends a game with all that it started, and waits for it. False when the launcher started no such game
-    /// or it has ended.
+    /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
+    /// started no such game or it has ended.
     bool kill_game_process(std::uint32_t pid, std::stop_token stop);
     /// Ends all games at once; false when there was none.
     bool kill_all_games(std::stop_token stop);
@@ -75,6 +76,7 @@ private:
     const Entry* find(const std::string& profile_id) const;
 
     const std::chrono::milliseconds time_to_end_;
+    std::condition_variable_any unregistered_;
     mutable std::mutex mutex_; // guards what follows; held for moments only
     std::vector<Entry> running_;
     std::set<std::string> starting_; // profiles

@@ -54,10 +54,7 @@ WorldArchive look_into(const fs::path& archive) {
         const std::size_t slash = path.find('/');
         const std::string top = path.substr(0, slash);
         found.holds_world |= path.ends_with("level.dat");
-        // Sizes are claims: together they may go past what a number holds.
-        if (__builtin_add_overflow(found.unpacked_size, entry->size.value_or(0), &found.unpacked_size)) {
-            throw SystemError(ENOSPC);
-        }
+        found.unpacked_size = add_sizes(found.unpacked_size, entry->size.value_or(0));
         top_is_folder |= slash != std::string::npos;
         if (!shared_top) shared_top = top;
         if (*shared_top != top) shared_top = "";

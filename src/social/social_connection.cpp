@@ -38,7 +38,7 @@ SocialProfile SocialConnection::fetch_my_social_profile(std::stop_token stop) {
 
 void SocialConnection::disconnect_social_session(std::stop_token stop) {
     const std::unique_lock lock = renewal_.hold_renewals();
-    if (session_.social_access_token()) delete_playing_activity(std::move(stop));
+    clear_playing_activity(std::move(stop));
     renewal_.end_session(stored_refresh_token(vault_));
 }
 
@@ -47,7 +47,9 @@ void SocialConnection::drop_replaced_session() {
     session_.clear_social_session();
 }
 
-void SocialConnection::delete_playing_activity(std::stop_token stop) {
+void SocialConnection::clear_playing_activity(std::stop_token stop) {
+    session_.advance_activity_generation();
+    if (!session_.social_access_token()) return;
     try {
         // The backend forgets it by itself after five minutes: not worth a longer wait.
         const http::Response response =

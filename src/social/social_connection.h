@@ -23,14 +23,15 @@ public:
     /// Without a session it fails.
     SocialProfile fetch_my_social_profile(std::stop_token stop);
 
+    /// Nobody is told any more that the user plays. Never fails.
+    void clear_playing_activity(std::stop_token stop);
+
     /// Ends the session in memory, in the vault and in the game directory of every profile. Never fails.
     void disconnect_social_session(std::stop_token stop);
     /// For the session that another user's sign-in takes the place of: the vault has the new one's token.
     void drop_replaced_session();
 
 private:
-    void delete_playing_activity(std::stop_token stop);
-
     SocialSession& session_;
     SessionRenewal& renewal_;
     SocialApi& api_;

@@ -96,6 +96,7 @@ void SocialSession::store_social_tokens(const SocialTokens& tokens) {
 }
 
 void SocialSession::clear_social_session() {
+    advance_activity_generation();
     std::vector<fs::path> files;
     try {
         for (const Profile& profile : profiles_.load_profile_store().profiles) {

@@ -6,6 +6,8 @@
 #include "core/json/value.h"
 #include "profiles/profiles.h"
 
+#include <atomic>
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -37,8 +39,14 @@ public:
     /// is what the player wears, or null.
     void write_game_session_export(const std::filesystem::path& game_dir, const json::Value& equipped);
 
+    /// What friends are told of the user's game holds as long as this value: another game advances it, and so
+    /// does the end of the session.
+    std::uint64_t activity_generation() const { return activity_generation_; }
+    std::uint64_t advance_activity_generation() { return ++activity_generation_; }
+
 private:
     Profiles& profiles_;
+    std::atomic<std::uint64_t> activity_generation_ = 0;
 
     // In the order in which they are taken.
     std::mutex exports_mutex_; // held while copies are written, so that none keeps older tokens

@@ -272,7 +272,7 @@ TEST_F(MicrosoftSessionsTest, NoCallerCutsARenewalShort) {
     std::stop_source stop;
     internet.answer("user.auth.xboxlive.com", "/user/authenticate", [&](const PretendedRequest&) {
         stop.request_stop();
-        return PretendedAnswer{.status = 500};
+        return PretendedAnswer{.status = 500, .delay_milliseconds = 500}; // the caller has left by then
     });
     EXPECT_THROW(sessions.silently_renew_microsoft_session(account, false, stop.get_token()), Stopped);
     tasks.stop();

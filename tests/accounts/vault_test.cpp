@@ -82,7 +82,8 @@ TEST_F(VaultTest, WhatCannotBeReadIsLeftAlone) {
         {"a changed byte", "Vault konnte nicht entschlüsselt werden — Schlüssel geändert?",
          [&] {
              std::string changed = whole;
-             changed[whole.rfind('"') - 10] ^= 1;
+             char& digit = changed[whole.rfind('"') - 10];
+             digit = digit == 'A' ? 'B' : 'A';
              write_file_atomic(vault_file, changed);
          }},
         {"a later version", "Vault-Version 2 wird nicht unterstützt",

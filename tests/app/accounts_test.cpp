@@ -1,37 +1,19 @@
 #include "accounts/account_records.h"
-#include "app/program.h"
+#include "app/online_program.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
-#include "stand_ins/pretended_microsoft.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-/// A launcher with a pretended sign-in window beside it, online.
 class AccountsOfProgram : public testing::Test {
 protected:
     TemporaryFolder folder;
     const std::filesystem::path data = folder / "data" / "torvane-launcher";
     PretendedInternet internet;
     PretendedMicrosoft microsoft{internet};
-
-    std::unique_ptr<Program> start() {
-        std::filesystem::copy_file(LAUNCHER_PROGRAM, folder / "torvane-launcher",
-                                   std::filesystem::copy_options::overwrite_existing);
-        PretendedMicrosoft::install_window(folder);
-        return std::make_unique<Program>(folder, std::vector<std::string>(), Process::Stream::pipe,
-                                         folder / "torvane-launcher",
-                                         internet.environment(Environment::of_process()));
-    }
-
-    /// The result of one call.
-    static json::Value call(Program& program, const std::string& command, json::Object arguments = {}) {
-        json::Value answer = json::parse(program.call(command, std::move(arguments)));
-        EXPECT_TRUE(answer.find("ok")) << command << ": " << answer.text_at("error");
-        return answer["ok"];
-    }
 };
 
 } // namespace
@@ -58,40 +40,39 @@ TEST_F(AccountsOfProgram, AVaultFromAnOlderLauncherIsTakenOverAndEmptied) {
                          {"nonce", to_base64(nonce)},
                          {"data", to_base64(encrypt_aes_gcm(key, nonce, json::write_compact_json(saved)))}}));
 
-    const std::unique_ptr<Program> program = start();
-    json::Value profile = call(*program, "create_profile",
-                               {{"name", "linked"},
-                                {"version", "1.21"},
-                                {"loader", "vanilla"},
-                                {"loaderVersion", nullptr},
-                                {"javaVersion", nullptr}});
+    OnlineProgram program(folder, internet, Process::Stream::pipe);
+    json::Value profile = program.run("create_profile", {{"name", "linked"},
+                                                         {"version", "1.21"},
+                                                         {"loader", "vanilla"},
+                                                         {"loaderVersion", nullptr},
+                                                         {"javaVersion", nullptr}});
     profile["accountUuid"] = saved.microsoftAccounts[0].uuid;
-    call(*program, "update_profile", {{"profile", profile}});
+    program.run("update_profile", {{"profile", profile}});
 
-    const json::Value state = call(*program, "get_saved_accounts");
+    const json::Value state = program.run("get_saved_accounts");
     const json::Array& accounts = *state.find("microsoftAccounts")->get<json::Array>();
     ASSERT_EQ(accounts.size(), 2u);
     EXPECT_EQ(accounts[0].text_at("accessToken"), "native-session:session-of-anna");
     EXPECT_TRUE(accounts[0].find("refreshToken")->is_null());
     EXPECT_EQ(accounts[1], *state.find("microsoftAccount"));
 
-    call(*program, "clear_saved_microsoft_account");
-    EXPECT_TRUE(call(*program, "get_saved_accounts").find("microsoftAccounts")->get<json::Array>()->empty());
-    EXPECT_EQ(json::write_compact_json(call(*program, "get_profiles")).find(saved.microsoftAccounts[0].uuid),
+    program.run("clear_saved_microsoft_account");
+    EXPECT_TRUE(program.run("get_saved_accounts").find("microsoftAccounts")->get<json::Array>()->empty());
+    EXPECT_EQ(json::write_compact_json(program.run("get_profiles")).find(saved.microsoftAccounts[0].uuid),
               std::string::npos);
     EXPECT_NE(read_file(data / "vault.key").size(), 32u);
-    EXPECT_EQ(program->end(), 0);
-    EXPECT_EQ(program->errors(), "");
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(program.errors(), "");
 }
 
 TEST_F(AccountsOfProgram, TwoCallsSignInByOneWindow) {
-    const std::unique_ptr<Program> program = start();
-    program->send(
+    OnlineProgram program(folder, internet, Process::Stream::pipe);
+    program.send(
         "{\"id\":1,\"command\":\"login_microsoft_sisu\"}\n{\"id\":2,\"command\":\"login_microsoft_sisu\"}\n");
     std::string statuses;
     std::vector<json::Value> accounts;
     while (accounts.size() < 2) {
-        json::Value line = json::parse(program->line());
+        json::Value line = json::parse(program.line());
         if (line.find("event"))
             statuses += line.text_at("payload") + " ";
         else
@@ -104,7 +85,7 @@ TEST_F(AccountsOfProgram, TwoCallsSignInByOneWindow) {
     EXPECT_EQ(internet.requests("login.live.com", "/oauth20_authorize.srf").size(), 1u);
 
     const json::Value uuid = accounts[0].text_at("uuid");
-    EXPECT_EQ(call(*program, "switch_microsoft_account", {{"uuid", uuid}}), accounts[0]);
-    EXPECT_TRUE(call(*program, "remove_microsoft_account", {{"uuid", uuid}}).is_null());
-    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(program.run("switch_microsoft_account", {{"uuid", uuid}}), accounts[0]);
+    EXPECT_TRUE(program.run("remove_microsoft_account", {{"uuid", uuid}}).is_null());
+    EXPECT_EQ(program.end(), 0);
 }

@@ -10,17 +10,17 @@
 class OnlineProgram : public Program {
 public:
     /// Lies and works in this folder.
-    OnlineProgram(const std::filesystem::path& folder, const PretendedInternet& internet)
-        : Program(folder, {}, Process::Stream::standard_error, install(folder),
-                  internet.environment(Environment::of_process())),
+    OnlineProgram(const std::filesystem::path& folder, const PretendedInternet& internet,
+                  Process::Stream errors = Process::Stream::standard_error)
+        : Program(folder, {}, errors, install(folder), internet.environment(Environment::of_process())),
           folder_(folder) {}
 
     /// Told of each call, and of each event while one of the methods below runs.
     std::function<void(const std::string& command, const json::Object& arguments)> caller;
     std::function<void(const std::string& event, const json::Value& payload)> listener;
 
-    /// The command's result. Throws its error.
-    json::Value call(const std::string& command, const json::Object& arguments = {}) {
+    /// Calls a command and gives its result. Throws its error.
+    json::Value run(const std::string& command, const json::Object& arguments = {}) {
         if (caller) caller(command, arguments);
         const json::Object line{{"id", 1}, {"command", command}, {"args", arguments}};
         send(json::write_compact_json(json::Value(line)) + "\n");
@@ -33,7 +33,7 @@ public:
 
     /// Signs the next pretended player in. Gives him as launch_game wants him.
     json::Object sign_in() {
-        const json::Value account = call("login_microsoft_sisu");
+        const json::Value account = run("login_microsoft_sisu");
         json::Object player;
         for (const char* key : {"accessToken", "username", "uuid"}) player[key] = account.text_at(key);
         return player;
@@ -43,8 +43,8 @@ public:
                                          json::Object more = {{"loader", "vanilla"}}) {
         more["name"] = name;
         more["version"] = version;
-        const std::string id = call("create_profile", more).text_at("id");
-        call("select_profile", {{"profileId", id}});
+        const std::string id = run("create_profile", more).text_at("id");
+        run("select_profile", {{"profileId", id}});
         return folder_ / "data/torvane-launcher/profiles" / id / ".minecraft";
     }
 
@@ -58,7 +58,7 @@ public:
 
 private:
     static std::filesystem::path install(const std::filesystem::path& folder) {
-        std::filesystem::copy_file(LAUNCHER_PROGRAM, folder / "torvane-launcher",
+        std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
                                    std::filesystem::copy_options::skip_existing);
         PretendedMicrosoft::install_window(folder);
         return folder / "torvane-launcher";

@@ -65,6 +65,29 @@ TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
     for (int end : {in[0], out[0], out[1]}) close(end);
 }
 
+TEST(Page, ATaskIsAboutWhatWasThereWhenItsCallCame) {
+    int in[2], out[2];
+    ASSERT_EQ(pipe(in) + pipe(out), 0);
+    Commands commands;
+    Events events;
+    Tasks tasks;
+    int counter = 0;
+    commands.add_immediate("count", {}, [&] { ++counter; });
+    commands.add("see", {"seen"}, [&](int seen) { return seen; });
+    commands.settle("see", [&](json::Object& arguments) { arguments["seen"] = counter; });
+    const std::string_view calls = R"({"id":1,"command":"see"}
+{"id":2,"command":"count"}
+{"id":3,"command":"see","args":{"seen":7}})";
+    ASSERT_EQ(write(in[1], calls.data(), calls.size()), static_cast<ssize_t>(calls.size()));
+    close(in[1]);
+    serve_page(commands, events, tasks, in[0], out[1]);
+    char answers[4096];
+    const std::string_view text(answers, static_cast<std::size_t>(read(out[0], answers, sizeof answers)));
+    EXPECT_NE(text.find(R"({"id":1,"ok":0})"), std::string::npos) << text;
+    EXPECT_NE(text.find(R"({"id":3,"ok":1})"), std::string::npos) << text;
+    for (int end : {in[0], out[0], out[1]}) close(end);
+}
+
 TEST(Page, DropsOnlyOldLogLinesForAReaderThatFallsBehind) {
     int out[2];
     ASSERT_EQ(pipe(out), 0);

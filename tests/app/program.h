@@ -4,6 +4,7 @@
 #include "core/environment.h"
 #include "core/json/records.h"
 #include "core/process.h"
+#include "stand_ins/launcher_program.h"
 
 #include <filesystem>
 #include <string>
@@ -13,7 +14,7 @@ public:
     /// With user folders below this one.
     explicit Program(const std::filesystem::path& folder, std::vector<std::string> arguments = {},
                      Process::Stream errors = Process::Stream::pipe,
-                     const std::filesystem::path& program = LAUNCHER_PROGRAM,
+                     const std::filesystem::path& program = launcher_program(),
                      Environment environment = Environment::of_process())
         : process_([&] {
               Process::Options options;

@@ -1,5 +1,6 @@
 // The account of the maker's service in the built program: from the sign-in over a restart to the sign-out.
 #include "app/program.h"
+#include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_torvane.h"
 #include "stand_ins/temporary_folder.h"
@@ -24,7 +25,7 @@ protected:
             EXPECT_EQ(program->end(), 0);
             EXPECT_EQ(program->errors(), "");
         }
-        program.emplace(folder, std::vector<std::string>(), Process::Stream::pipe, LAUNCHER_PROGRAM,
+        program.emplace(folder, std::vector<std::string>(), Process::Stream::pipe, launcher_program(),
                         environment_);
     }
     /// The answer as it comes; no token is in it.

@@ -19,7 +19,7 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     OnlineProgram launcher(folder, internet);
     const json::Object player = launcher.sign_in();
     const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
-    const json::Value launched = launcher.call("launch_game", player);
+    const json::Value launched = launcher.run("launch_game", player);
     const std::filesystem::path game =
         "/proc/" + std::to_string(*launched.find("pid")->get<std::uint64_t>()) + "/cmdline";
     const auto game_runs = [&] { return !read_file_if_present(game).value_or("").empty(); };

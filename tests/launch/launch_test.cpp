@@ -1,6 +1,8 @@
+#include "accounts/torvane_services.h"
 #include "core/files/files.h"
 #include "launch/game_dir_files.h"
 #include "launch_fixture.h"
+#include "stand_ins/pretended_torvane.h"
 
 #include <future>
 #include <sys/stat.h>
@@ -113,6 +115,7 @@ TEST_F(LaunchTest, TwoGamesAtOnceAndBothAreEnded) {
     EXPECT_EQ(one.get().text_at("profileName") == "one", again.get().text_at("profileName") != "one");
     EXPECT_EQ(two.get().text_at("profileName"), "two");
     EXPECT_EQ(text_of(call("kill_profile_instance", {{"profileId", ids[1]}})), "true");
+    EXPECT_EQ(call("list_game_instances").get<json::Array>()->size(), 1u);
     wait_for("(Exit-Code 143)");
     EXPECT_EQ(text_of(call("kill_game")), "true");
     launcher.wait_for_work();
@@ -163,6 +166,26 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
     launcher.wait_for_work();
     const std::string log = read_file(game_dir(id) / "logs/latest.log");
     EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+}
+
+TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {
+    PretendedTorvane torvane(internet);
+    const std::string token = torvane.refresh_token_of("anna");
+    Vault(folders).change([&](SavedAccounts& saved) { saved.socialRefreshToken = token; });
+    call("social_connect");
+    const std::string id = create_profile("p");
+    call("launch_game", player("anna"));
+    const json::Value session = json::parse(read_file(game_dir(id) / ".torvane/session.json"));
+    EXPECT_TRUE(session.text_at("jwt").starts_with("access-token-"));
+
+    const std::string host = http::Address::parse(TorvaneServices::get().social).host;
+    const auto told = [&] { return internet.requests(host, "/api/me/activity"); };
+    for (int i = 0; i < 1000 && told().empty(); ++i) sleep_for(std::chrono::milliseconds(10), {});
+    ASSERT_EQ(told().size(), 1u);
+    EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    call("kill_game");
+    launcher.wait_for_work();
+    EXPECT_EQ(told().back().method, "DELETE");
 }
 
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {

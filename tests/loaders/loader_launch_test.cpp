@@ -34,7 +34,7 @@ TEST(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
         write_file_atomic(game_dir / "end", "0"); // the game ends as soon as it runs
         for (const bool is_installed : {false, true}) {
             internet.forget_requests();
-            EXPECT_EQ(launcher.call("launch_game", player).text_at("version"), c.id);
+            EXPECT_EQ(launcher.run("launch_game", player).text_at("version"), c.id);
             launcher.wait_for("game-status", "status", "exited");
             EXPECT_EQ(internet.requests().empty(), is_installed);
 

@@ -3,6 +3,7 @@
 #include "core/error.h"
 #include "core/files/files.h"
 #include "core/text/text.h"
+#include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_desktop.h"
 #include "stand_ins/pretended_internet.h"
 #include "stand_ins/temporary_folder.h"
@@ -66,7 +67,7 @@ struct SignInWindowTest : testing::Test {
     TemporaryFolder home;
     PretendedInternet internet;
     PretendedDesktop desktop;
-    SignInWindow window = sign_in_window(environment(), LAUNCHER_PROGRAM);
+    SignInWindow window = sign_in_window(environment(), launcher_program());
 };
 
 } // namespace
@@ -144,7 +145,7 @@ TEST_F(SignInWindowTest, EndsWhenItIsClosedOrNoLongerWanted) {
 TEST_F(SignInWindowTest, EndsWithTheLauncher) {
     internet.answer("login.example.net", "/", page("waiting"));
     Process::Options options;
-    options.arguments = {std::filesystem::path(LAUNCHER_PROGRAM).parent_path() / "torvane-sign-in-window"};
+    options.arguments = {launcher_program().parent_path() / "torvane-sign-in-window"};
     options.variables = environment().variables;
     options.input = Process::Stream::pipe;
     Process program(options);
@@ -169,7 +170,7 @@ TEST_F(SignInWindowTest, RefusesCertificatesThatNobodyVouchesFor) {
     ASSERT_TRUE(std::filesystem::exists(other));
 
     std::string last;
-    sign_in_window(variables, LAUNCHER_PROGRAM)("http://plain.example.net/",
+    sign_in_window(variables, launcher_program())("http://plain.example.net/",
                                                 [&](const std::string& address) {
                                                     last = address;
                                                     return address.ends_with('/') ? Navigation::allowed

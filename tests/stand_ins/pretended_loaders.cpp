@@ -2,6 +2,7 @@
 
 #include "core/archive/archive.h"
 #include "core/files/files.h"
+#include "stand_ins/pretended_game.h"
 #include "stand_ins/temporary_folder.h"
 #include "versions/libraries.h"
 
@@ -28,7 +29,7 @@ void serve_in_repository(PretendedMinecraft& minecraft, const std::string& host,
 std::string installer(json::Value record, const std::vector<std::pair<std::string, std::string>>& libraries) {
     const TemporaryFolder folder;
     ZipWriter jar(folder / "installer.jar");
-    ArchiveReader program(PRETENDED_INSTALLER);
+    ArchiveReader program(pretended_jar("installer"));
     while (const std::optional<ArchiveEntry> entry = program.next()) {
         if (entry->kind == ArchiveEntry::Kind::file) jar.add_bytes(entry->name, program.read_all(1 << 20));
     }
@@ -65,7 +66,7 @@ json::Value publish_record(PretendedMinecraft& minecraft, ModLoader loader, cons
     minecraft.serve(service, folder, R"([{"loader":{"version":")" + version + R"(","stable":true}}])");
     minecraft.serve(service, folder + "/" + version + "/profile/json", json::write_pretty_json(record));
     serve_in_repository(minecraft, repository, "/" + maven_path(library.text_at("name"), "").path,
-                        read_file(PRETENDED_LOADER));
+                        read_file(pretended_jar("loader")));
     return record;
 }
 
@@ -78,9 +79,10 @@ json::Value publish_installer(PretendedMinecraft& minecraft, ModLoader loader, c
     const std::string id = is_forge ? minecraft.version + "-forge-" + version : "neoforge-" + version;
     const json::Value record = record_of(minecraft, loader, id);
     minecraft.serve(host, folder + "maven-metadata.xml", "<version>" + full + "</version>");
-    serve_in_repository(minecraft, host, folder + full + "/" + name + "-" + full + "-installer.jar",
-                        installer(record, {{"org.example:" + name + ":" + full, read_file(PRETENDED_LOADER)},
-                                           {"org.example:game:changed", read_file(PRETENDED_GAME)}}));
+    serve_in_repository(
+        minecraft, host, folder + full + "/" + name + "-" + full + "-installer.jar",
+        installer(record, {{"org.example:" + name + ":" + full, read_file(pretended_jar("loader"))},
+                           {"org.example:game:changed", read_file(pretended_jar("game"))}}));
     return record;
 }
 

@@ -1,8 +1,9 @@
 // The built program, call by call, against the pretended internet.
+#include "app/program.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
-#include "core/process.h"
 #include "core/text/text.h"
+#include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -19,22 +20,18 @@ protected:
     };
 
     Answer call(const std::string& command, const std::string& arguments = "{}") {
-        Process::Options options;
-        options.arguments = {LAUNCHER_PROGRAM, "call", command, arguments};
-        Environment base = Environment::of_process();
-        base.variables["HOME"] = folder.path();
-        base.variables["XDG_DATA_HOME"] = folder / "data";
-        options.variables = internet.environment(base).variables;
-        options.errors = Process::Stream::pipe;
-        const Finished finished = run_process(options, std::chrono::seconds(60));
-        Answer answer{finished.exit.code, finished.output, {}};
-        for (std::string_view line : split_lines(finished.errors)) {
+        Program program(folder, {"call", command, arguments}, Process::Stream::pipe, launcher_program(),
+                        internet.environment(Environment::of_process()));
+        Answer answer;
+        const std::string errors = program.errors();
+        for (std::string_view line : split_lines(errors)) {
             if (line.starts_with("{\"event\""))
                 answer.events.emplace_back(line);
             else
                 answer.result += line;
         }
-        if (answer.result.ends_with('\n')) answer.result.pop_back();
+        answer.result += program.line();
+        answer.code = program.end();
         return answer;
     }
     std::vector<std::string> requests() {

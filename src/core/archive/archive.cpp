@@ -30,8 +30,11 @@ ArchiveReader::ArchiveReader(const std::filesystem::path& path) {
     if (!source_) source_ = open_zip(std::move(file));
 }
 
+ArchiveReader::ArchiveReader(std::unique_ptr<ArchiveSource> source) : source_(std::move(source)) {}
 ArchiveReader::ArchiveReader(ArchiveReader&&) noexcept = default;
 ArchiveReader::~ArchiveReader() = default;
+
+ArchiveReader ArchiveReader::another() const { return ArchiveReader(source_->another()); }
 
 std::optional<ArchiveEntry> ArchiveReader::next() { return source_->next(); }
 std::optional<ArchiveEntry> ArchiveReader::find(std::string_view name) { return source_->find(name); }

@@ -31,6 +31,9 @@ public:
     ArchiveReader(ArchiveReader&&) noexcept;
     ~ArchiveReader();
 
+    /// A second reader of the same file, at its start, for another thread. Costs next to nothing in a ZIP.
+    ArchiveReader another() const;
+
     /// The next entry; nothing at the end. What was not read of the last one is passed over.
     std::optional<ArchiveEntry> next();
     /// Goes to the entry of that name, wherever the reader stands; in a ZIP, to the last of several. Nothing
@@ -46,6 +49,8 @@ public:
                     const std::function<void(std::string_view piece)>& seen = {});
 
 private:
+    explicit ArchiveReader(std::unique_ptr<ArchiveSource> source);
+
     std::unique_ptr<ArchiveSource> source_;
 };
 

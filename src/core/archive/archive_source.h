@@ -10,6 +10,7 @@ public:
     virtual std::optional<ArchiveEntry> next() = 0;
     virtual std::optional<ArchiveEntry> find(std::string_view name) = 0;
     virtual std::size_t read(char* into, std::size_t size) = 0;
+    virtual std::unique_ptr<ArchiveSource> another() const = 0;
 };
 
 /// Nothing, with the file left alone, when it is no tar archive, plain or packed.

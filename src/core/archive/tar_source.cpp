@@ -30,7 +30,10 @@ Unpack unpacking_of(std::string_view start) {
 
 class TarSource : public ArchiveSource {
 public:
-    TarSource(Descriptor file, Unpack unpack) : file_(std::move(file)), unpack_(unpack) { rewind(); }
+    TarSource(std::shared_ptr<const Descriptor> file, Unpack unpack)
+        : file_(std::move(file)), unpack_(unpack) {
+        rewind();
+    }
 
     std::optional<ArchiveEntry> next() override {
         while (archive_entry* const found = archive_->next()) {
@@ -51,9 +54,13 @@ public:
 
     std::size_t read(char* into, std::size_t size) override { return archive_->read(into, size); }
 
+    std::unique_ptr<ArchiveSource> another() const override {
+        return std::make_unique<TarSource>(file_, unpack_);
+    }
+
 private:
     void rewind() {
-        const int file = file_.number();
+        const int file = file_->number();
         archive_ = std::make_unique<LibraryArchive>(
             unpack_(std::make_unique<FileStretch>(file, 0, file_length(file))));
         archive_read_support_format_tar(archive_->handle());
@@ -86,7 +93,7 @@ private:
         return entry;
     }
 
-    Descriptor file_;
+    std::shared_ptr<const Descriptor> file_; // read by position alone
     Unpack unpack_;
     std::unique_ptr<LibraryArchive> archive_;
 };
@@ -98,5 +105,5 @@ std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file) {
     const std::string start = read_stretch(file.number(), 0, std::min(header, file_length(file.number())));
     const Unpack unpack = unpacking_of(start);
     if (unpack == nullptr) return nullptr;
-    return std::make_unique<TarSource>(std::move(file), unpack);
+    return std::make_unique<TarSource>(std::make_shared<Descriptor>(std::move(file)), unpack);
 }

@@ -154,15 +154,24 @@ ArchiveEntry ZipEntry::describe() const {
 
 ZipDirectory::ZipDirectory(int file) {
     const Place place = find_directory(file);
-    bytes_ = read_stretch(file, place.start, place.size);
+    held_ = std::make_shared<std::string>(read_stretch(file, place.start, place.size));
+    bytes_ = *held_;
     shift_ = place.shift;
     for (bool more = true; more;) more = next().has_value(); // throws when one is damaged
     next_ = 0;
 }
 
+ZipDirectory ZipDirectory::another() const {
+    ZipDirectory second;
+    second.held_ = held_;
+    second.bytes_ = bytes_;
+    second.shift_ = shift_;
+    return second;
+}
+
 std::optional<ZipEntry> ZipDirectory::next() {
     if (next_ == bytes_.size()) return std::nullopt;
-    zip::Fields fields(std::string_view(bytes_).substr(next_));
+    zip::Fields fields(bytes_.substr(next_));
     if (fields.number<std::uint32_t>() != zip::directory_entry)
         throw Error("invalid Zip archive: Invalid Central Directory header");
     ZipEntry entry;

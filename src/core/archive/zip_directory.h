@@ -30,6 +30,8 @@ class ZipDirectory {
 public:
     /// Throws when the file has none, or a damaged one.
     explicit ZipDirectory(int file);
+    /// A second one, at the first entry, that holds no bytes of its own.
+    ZipDirectory another() const;
 
     /// Goes through the entries; nothing at the end.
     std::optional<ZipEntry> next();
@@ -37,7 +39,10 @@ public:
     bool go_to(std::string_view name);
 
 private:
-    std::string bytes_;
+    ZipDirectory() = default;
+
+    std::shared_ptr<const std::string> held_;
+    std::string_view bytes_;  // all that is held
     std::uint64_t shift_ = 0; // what stands before the archive in its file
     std::size_t next_ = 0;
     std::vector<std::pair<std::size_t, std::size_t>>

@@ -52,7 +52,8 @@ std::unique_ptr<ByteStream> unpack(const ZipEntry& entry, std::unique_ptr<ByteSt
 
 class ZipSource : public ArchiveSource {
 public:
-    explicit ZipSource(Descriptor file) : file_(std::move(file)), directory_(file_.number()) {}
+    ZipSource(std::shared_ptr<const Descriptor> file, ZipDirectory directory)
+        : file_(std::move(file)), directory_(std::move(directory)) {}
 
     std::optional<ArchiveEntry> next() override {
         content_.reset();
@@ -80,13 +81,17 @@ public:
         return count;
     }
 
+    std::unique_ptr<ArchiveSource> another() const override {
+        return std::make_unique<ZipSource>(file_, directory_.another());
+    }
+
 private:
     std::unique_ptr<ByteStream> open_content(const ZipEntry& entry) const {
         if (entry.flags & zip::encrypted) {
             throw Error("unsupported Zip archive: Password required to decrypt file");
         }
         constexpr std::size_t fixed_size = 30;
-        const std::string header = read_stretch(file_.number(), entry.position, fixed_size);
+        const std::string header = read_stretch(file_->number(), entry.position, fixed_size);
         zip::Fields fields(header);
         if (fields.number<std::uint32_t>() != zip::local_header) {
             throw Error("invalid Zip archive: Invalid local file header");
@@ -97,8 +102,8 @@ private:
         const auto extra_length = fields.number<std::uint16_t>();
         const std::uint64_t start = entry.position + fixed_size + name_length + extra_length;
         // The library's filters take an empty stream for a broken one.
-        if (entry.size == 0) return std::make_unique<FileStretch>(file_.number(), start, 0);
-        return unpack(entry, std::make_unique<FileStretch>(file_.number(), start, entry.packed_size));
+        if (entry.size == 0) return std::make_unique<FileStretch>(file_->number(), start, 0);
+        return unpack(entry, std::make_unique<FileStretch>(file_->number(), start, entry.packed_size));
     }
 
     std::string read_link() {
@@ -110,7 +115,7 @@ private:
         return archive_name({target.data(), length});
     }
 
-    Descriptor file_;
+    std::shared_ptr<const Descriptor> file_; // read by position alone
     ZipDirectory directory_;
     std::optional<ZipEntry> entry_;
     std::unique_ptr<ByteStream> content_; // of entry_, from its first reading on
@@ -120,5 +125,6 @@ private:
 } // namespace
 
 std::unique_ptr<ArchiveSource> open_zip(Descriptor file) {
-    return std::make_unique<ZipSource>(std::move(file));
+    ZipDirectory directory(file.number());
+    return std::make_unique<ZipSource>(std::make_shared<Descriptor>(std::move(file)), std::move(directory));
 }

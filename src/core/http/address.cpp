@@ -1,5 +1,6 @@
 #include "core/http/address.h"
 
+#include "core/freed_by.h"
 #include "core/http/web.h"
 #include "core/text/text.h"
 
@@ -10,10 +11,7 @@
 namespace http {
 namespace {
 
-struct FreeUrl {
-    void operator()(CURLU* url) const { curl_url_cleanup(url); }
-};
-using Url = std::unique_ptr<CURLU, FreeUrl>;
+using Url = std::unique_ptr<CURLU, FreedBy<curl_url_cleanup>>;
 
 void set(const Url& url, const std::string& text) {
     CURLUcode result =
@@ -24,7 +22,7 @@ void set(const Url& url, const std::string& text) {
 std::string part(const Url& url, CURLUPart which, unsigned flags = 0) {
     char* text = nullptr;
     if (curl_url_get(url.get(), which, &text, flags) != CURLUE_OK) return {};
-    std::unique_ptr<char, decltype(&curl_free)> owner(text, &curl_free);
+    std::unique_ptr<char, FreedBy<curl_free>> owner(text);
     return text;
 }
 

@@ -1,6 +1,6 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
-#include "core/http/web.h"
+#include "core/http/request_guard.h"
 #include "core/text/text.h"
 
 namespace http {
@@ -49,7 +49,7 @@ private:
 void Web::download(const Client& client, const Request& request, const std::filesystem::path& target,
                    const Expected& expected, std::stop_token stop,
                    const std::function<void(std::uint64_t received, std::uint64_t total)>& received) {
-    Response response = send(client, request, std::move(stop), Admission::awaited, Body::stored);
+    Response response = send(client, request, std::move(stop), Admission::awaited, Load::file);
     if (!response.ok()) throw ErrorStatus("HTTP " + response.status_text());
     std::uint64_t total =
         parse_number(response.header("Content-Length").value_or("")).value_or(expected.size.value_or(0));

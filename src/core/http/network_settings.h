@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/environment.h"
+#include "core/freed_by.h"
 
 #include <curl/curl.h>
 #include <openssl/x509.h>
@@ -21,17 +22,13 @@ public:
     void apply(CURL* handle, std::string_view url) const;
 
 private:
-    struct FreeStore {
-        void operator()(X509_STORE* store) const { X509_STORE_free(store); }
-    };
-
     static CURLcode set_trusted_certificates(CURL*, void* context, void* settings);
     void load_trusted_certificates() const;
 
     std::string http_proxy_, https_proxy_, no_proxy_;
     std::string further_certificates_;
     mutable std::once_flag loaded_;
-    mutable std::unique_ptr<X509_STORE, FreeStore> trusted_;
+    mutable std::unique_ptr<X509_STORE, FreedBy<X509_STORE_free>> trusted_;
 };
 
 } // namespace http

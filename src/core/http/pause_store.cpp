@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 
+namespace http {
 namespace {
 
 struct SignInHosts {
@@ -48,12 +49,15 @@ std::optional<std::uint64_t> parse_http_date(std::string_view text) {
 }
 
 } // namespace
+} // namespace http
 
 template <>
-struct json::Describe<SignInHosts> {
-    static constexpr Field fields[] = {field<&SignInHosts::domains>("domains")};
+struct json::Describe<http::SignInHosts> {
+    static constexpr Field fields[] = {field<&http::SignInHosts::domains>("domains")};
     static constexpr Info info{"SignInHosts", fields};
 };
+
+namespace http {
 
 bool is_auth_service_host(std::string_view host) {
     static const std::vector<std::string> domains = read_services<SignInHosts>("signInHosts").domains;
@@ -110,3 +114,5 @@ std::uint64_t retry_after_seconds(const std::optional<std::string>& retry_after,
     std::uint64_t date = parse_http_date(*retry_after).value_or(0);
     return std::max(date > now ? date - now : 0, shortest_pause);
 }
+
+} // namespace http

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <unordered_map>
 
+namespace http {
+
 /// Until when a key is paused, in Unix seconds. A key is a host, "credential:" with a host and a digest, or
 /// "oauth:" or "request:" with a digest.
 using Pauses = std::unordered_map<std::string, std::uint64_t>;
@@ -32,3 +34,5 @@ void save_backoff_state(const std::filesystem::path& file, std::string_view text
 
 /// How long a sign-in host pauses after "too many requests": at least 60 seconds.
 std::uint64_t retry_after_seconds(const std::optional<std::string>& retry_after, std::uint64_t now);
+
+} // namespace http

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+namespace http {
 namespace {
 
 struct Limits {
@@ -17,7 +18,7 @@ constexpr Limits general_limits{1000, 32};
 /// A request that may wait does so for a pause of at most so many seconds; a general host's is never longer.
 constexpr std::uint64_t longest_awaited_pause = 30;
 
-std::string first_header(const http::Request& request, std::string_view name) {
+std::string first_header(const Request& request, std::string_view name) {
     for (const auto& [header, value] : request.headers) {
         if (equal_ignoring_ascii_case(header, name)) return value;
     }
@@ -81,7 +82,7 @@ RequestGuard::RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesyst
     state_.paused_until = load_backoff_state(pause_file_);
 }
 
-RequestKeys RequestKeys::of(const http::Request& request, const http::Address& address) {
+RequestKeys RequestKeys::of(const Request& request, const Address& address) {
     RequestKeys keys;
     keys.host = address.host.empty() ? "unknown" : address.host;
     keys.credential =
@@ -100,20 +101,20 @@ RequestKeys RequestKeys::of(const http::Request& request, const http::Address& a
     return keys;
 }
 
-RequestGuard::Permit RequestGuard::admit(const RequestKeys& keys, http::Admission admission, Load load,
-                                         std::stop_token stop) {
+RequestPermit RequestGuard::admit(const RequestKeys& keys, Admission admission, Load load,
+                                  std::stop_token stop) {
     std::optional<Refusal> refusal;
     auto decided = [&] {
         refusal = check_request_allowed(state_, keys, load, clock_.unix_seconds());
-        return !refusal || admission == http::Admission::refused || refusal->pause > longest_awaited_pause;
+        return !refusal || admission == Admission::refused || refusal->pause > longest_awaited_pause;
     };
     std::unique_lock lock(mutex_);
     // Time, too, makes room: a pause ends, a minute passes.
     while (!released_.wait_for(lock, stop, std::chrono::milliseconds(200), decided)) {
         if (stop.stop_requested()) throw Stopped();
     }
-    if (refusal) throw http::Refused(refusal->text);
-    return Permit(*this, keys);
+    if (refusal) throw Refused(refusal->text);
+    return RequestPermit(*this, keys);
 }
 
 void RequestGuard::release_request_permit(const RequestKeys& keys) {
@@ -158,5 +159,7 @@ void RequestGuard::save_pauses() {
 
 std::optional<std::uint64_t> RequestGuard::longest_auth_host_pause() {
     std::lock_guard lock(mutex_);
-    return ::longest_auth_host_pause(state_.paused_until, clock_.unix_seconds());
+    return http::longest_auth_host_pause(state_.paused_until, clock_.unix_seconds());
 }
+
+} // namespace http

@@ -11,13 +11,15 @@
 #include <mutex>
 #include <unordered_set>
 
+namespace http {
+
 /// What a request is counted and paused by.
 struct RequestKeys {
     std::string host;       // "unknown" when the address has none
     std::string credential; // the host with a digest of who asks
     std::string request;    // a digest of all that makes a request equal to another
 
-    static RequestKeys of(const http::Request& request, const http::Address& address);
+    static RequestKeys of(const Request& request, const Address& address);
 };
 
 struct HostRequestState {
@@ -48,30 +50,21 @@ std::optional<Refusal> check_request_allowed(RequestGuardState& state, const Req
 void record_request_outcome(RequestGuardState& state, const RequestKeys& keys, int status,
                             const std::optional<std::string>& retry_after, std::uint64_t now);
 
+class RequestPermit;
+
 class RequestGuard {
 public:
     RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file);
 
-    /// The place of an admitted request among those under way, given back when it is dropped.
-    class Permit {
-    public:
-        Permit(RequestGuard& guard, const RequestKeys& keys) : guard_(guard), keys_(keys) {}
-        Permit(const Permit&) = delete;
-        ~Permit() { guard_.release_request_permit(keys_); }
-
-    private:
-        RequestGuard& guard_;
-        const RequestKeys& keys_;
-    };
-
-    /// Throws http::Refused, or Stopped when it waits. The keys must outlive the permit.
-    Permit admit(const RequestKeys& keys, http::Admission admission, Load load, std::stop_token stop);
+    /// Throws Refused, or Stopped when it waits. The keys must outlive the permit.
+    RequestPermit admit(const RequestKeys& keys, Admission admission, Load load, std::stop_token stop);
     /// To be called before the permit is dropped, so that the next request meets a new pause.
     void record_outcome(const RequestKeys& keys, int status, std::optional<std::string> retry_after);
 
     std::optional<std::uint64_t> longest_auth_host_pause();
 
 private:
+    friend RequestPermit;
     void release_request_permit(const RequestKeys& keys);
     void save_pauses();
 
@@ -84,3 +77,17 @@ private:
     RequestGuardState state_;
     std::condition_variable_any released_;
 };
+
+/// The place of an admitted request among those under way, given back when it is dropped.
+class RequestPermit {
+public:
+    RequestPermit(RequestGuard& guard, const RequestKeys& keys) : guard_(guard), keys_(keys) {}
+    RequestPermit(const RequestPermit&) = delete;
+    ~RequestPermit() { guard_.release_request_permit(keys_); }
+
+private:
+    RequestGuard& guard_;
+    const RequestKeys& keys_;
+};
+
+} // namespace http

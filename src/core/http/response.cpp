@@ -1,5 +1,7 @@
-#include "core/http/engine.h"
+#include "core/http/transfer.h"
 #include "core/text/text.h"
+
+#include <unordered_map>
 
 namespace http {
 namespace {
@@ -71,26 +73,19 @@ std::string_view standard_phrase(int status) {
 
 } // namespace
 
-Response::Response(std::shared_ptr<Transfer> transfer) : transfer_(std::move(transfer)) {}
+Response::Response(std::unique_ptr<Transfer> transfer) : transfer_(std::move(transfer)) {}
 Response::Response(Response&&) noexcept = default;
+Response& Response::operator=(Response&&) noexcept = default;
+Response::~Response() = default;
 
-Response& Response::operator=(Response&& other) noexcept {
-    std::swap(transfer_, other.transfer_);
-    return *this;
-}
-
-Response::~Response() {
-    if (transfer_ != nullptr && !transfer_->ended()) transfer_->engine.drop(transfer_);
-}
-
-int Response::status() const { return transfer_->status; }
+int Response::status() const { return transfer_->status(); }
 
 std::string Response::status_text() const {
     return std::to_string(status()) + " " + std::string(standard_phrase(status()));
 }
 
 std::optional<std::string> Response::header(std::string_view name) const {
-    for (std::string_view line : split_lines(transfer_->head)) {
+    for (std::string_view line : split_lines(transfer_->head())) {
         std::size_t colon = line.find(':');
         if (colon == line.npos || !equal_ignoring_ascii_case(line.substr(0, colon), name)) continue;
         std::string_view value = line.substr(colon + 1);
@@ -101,13 +96,9 @@ std::optional<std::string> Response::header(std::string_view name) const {
     return {};
 }
 
-std::string Response::url() const { return transfer_->url; }
+std::string Response::url() const { return transfer_->url(); }
 
-std::size_t Response::read(char* into, std::size_t size) {
-    std::size_t count = transfer_->read(into, size);
-    if (transfer_->take_pause()) transfer_->engine.resume(transfer_);
-    return count;
-}
+std::size_t Response::read(char* into, std::size_t size) { return transfer_->read(into, size); }
 
 std::string Response::text(std::size_t limit) {
     std::string text;

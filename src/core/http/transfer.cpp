@@ -4,91 +4,139 @@
 
 namespace http {
 
-/// So much may wait for a caller who reads slower than the network delivers; then the transfer pauses.
-constexpr std::size_t most_waiting = 1 << 20;
+using std::chrono::steady_clock;
 
-void Transfer::wait_for_head() {
-    std::unique_lock lock(mutex_);
-    wait(lock, 0);
-    if (status == 0) throw_failure();
+Transfer::Transfer(Connections& connections, const Message& message, std::stop_token stop)
+    : connections_(connections), url_(message.address.text), idle_limit_(message.idle_limit),
+      stop_(std::move(stop)), connection_(connections.take(message.address.origin)) {
+    prepare(message);
+    curl_multi_add_handle(connection_->driver.get(), connection_->handle.get());
+    wake_on_stop_.emplace(stop_, Wake{connection_->driver.get()});
+    while (status_ == 0) wait_for_news();
 }
 
 std::size_t Transfer::read(char* into, std::size_t size) {
-    if (position_ == taken_.size()) {
-        taken_.clear();
+    if (position_ == received_.size()) {
+        received_.clear();
         position_ = 0;
-        std::unique_lock lock(mutex_);
-        wait(lock, 1);
-        taken_.swap(received_);
-        if (taken_.empty() && end_ != End::whole) throw_failure();
+        while (received_.empty() && connection_) wait_for_news();
+        if (received_.empty() && result_ != CURLE_OK) fail();
     }
-    std::size_t count = std::min(size, taken_.size() - position_);
-    std::memcpy(into, taken_.data() + position_, count);
+    std::size_t count = std::min(size, received_.size() - position_);
+    std::memcpy(into, received_.data() + position_, count);
     position_ += count;
     return count;
 }
 
-void Transfer::wait(std::unique_lock<std::mutex>& lock, std::size_t least) {
-    std::size_t wished = std::max(least, patience.gathered);
+void Transfer::prepare(const Message& message) {
+    CURL* handle = connection_->handle.get();
+    auto set = [handle](CURLoption option, auto value) { curl_easy_setopt(handle, option, value); };
+    set(CURLOPT_ERRORBUFFER, reason_);
+    set(CURLOPT_HEADERFUNCTION, &hear_header);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, &hear_body);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L); // who gives up doesn't wait for a slow look-up of a name
+    set(CURLOPT_BUFFERSIZE, 65536L);
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    connections_.settings.apply(handle, url_);
+
+    set(CURLOPT_URL, url_.c_str());
+    if (message.time_limit) set(CURLOPT_TIMEOUT_MS, std::max<long>(1, message.time_limit->count()));
+    if (message.may_be_compressed) set(CURLOPT_ACCEPT_ENCODING, "");
+
+    if (message.method != "GET" && message.method != "HEAD") {
+        // libcurl silently sends a request again when a connection that it used before turns out dead, or
+        // when the server refuses it unread. What may buy or spend something gets a new connection and one
+        // attempt.
+        set(CURLOPT_FRESH_CONNECT, 1L);
+        set(CURLOPT_PREREQFUNCTION, &before_sending);
+        set(CURLOPT_PREREQDATA, this);
+    }
+    bool has_body =
+        message.body || message.method == "POST" || message.method == "PUT" || message.method == "PATCH";
+    if (has_body) {
+        body_ = message.body.value_or("");
+        set(CURLOPT_POSTFIELDS, body_.c_str());
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body_.size()));
+    }
+    if (message.method == "HEAD")
+        set(CURLOPT_NOBODY, 1L);
+    else
+        set(CURLOPT_CUSTOMREQUEST, message.method.c_str());
+
+    auto add = [this](const std::string& line) {
+        headers_.reset(curl_slist_append(headers_.release(), line.c_str()));
+    };
+    if (has_body) {
+        // libcurl's own values go; one of the caller's stands after them and holds.
+        add("Expect:");
+        add("Content-Type:");
+    }
+    for (const auto& [name, value] : message.headers) add(value.empty() ? name + ";" : name + ": " + value);
+    set(CURLOPT_HTTPHEADER, headers_.get());
+}
+
+void Transfer::wait_for_news() {
+    if (!connection_) fail();
+    CURLM* driver = connection_->driver.get();
+    const steady_clock::time_point start = steady_clock::now();
+    has_news_ = false;
     while (true) {
-        if (stop.stop_requested()) throw Stopped();
-        if (has(wished)) return;
-        awaited_ = wished;
-        changed_.wait_for(lock, stop, patience.pause, [&] { return has(wished); });
-        awaited_ = nothing;
-        if (has(least)) return;
-        if (std::chrono::steady_clock::now() - last_news_ >= patience.idle_limit) {
-            throw TimedOut("no data for " + std::to_string(patience.idle_limit / std::chrono::seconds(1)) +
+        if (stop_.stop_requested()) throw Stopped();
+        int running = 0, left = 0;
+        curl_multi_perform(driver, &running);
+        if (const CURLMsg* message = curl_multi_info_read(driver, &left)) return end(message->data.result);
+        if (has_news_) return;
+        auto rest = std::chrono::ceil<std::chrono::milliseconds>(start + idle_limit_ - steady_clock::now());
+        if (rest.count() <= 0) {
+            throw TimedOut("no data for " + std::to_string(idle_limit_ / std::chrono::seconds(1)) +
                            " seconds");
         }
+        curl_multi_poll(driver, nullptr, 0, static_cast<int>(rest.count()), nullptr);
     }
 }
 
-void Transfer::throw_failure() const {
-    if (end_ == End::timed_out) throw TimedOut(failure_);
-    throw Failure(failure_);
+void Transfer::end(CURLcode result) {
+    result_ = result;
+    wake_on_stop_.reset();
+    curl_multi_remove_handle(connection_->driver.get(), connection_->handle.get());
+    connections_.give_back(std::move(connection_));
 }
 
-bool Transfer::take_pause() {
-    std::lock_guard lock(mutex_);
-    return std::exchange(paused_, false);
+void Transfer::fail() const {
+    std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
+    if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
+    throw Failure(reason);
 }
 
-bool Transfer::ended() {
-    std::lock_guard lock(mutex_);
-    return end_ != End::open;
-}
-
-void Transfer::set_head(int its_status, std::string its_head) {
-    std::lock_guard lock(mutex_);
-    status = its_status;
-    head = std::move(its_head);
-    last_news_ = std::chrono::steady_clock::now();
-}
-
-bool Transfer::add(std::string_view bytes) {
-    std::lock_guard lock(mutex_);
-    last_news_ = std::chrono::steady_clock::now();
-    if (received_.size() >= most_waiting) {
-        paused_ = true;
-        return false;
+std::size_t Transfer::hear_header(char* line, std::size_t, std::size_t size, void* transfer) {
+    auto& self = *static_cast<Transfer*>(transfer);
+    std::string_view text(line, size);
+    self.has_news_ = true;
+    if (self.status_ != 0) return size; // a trailer
+    if (text.starts_with("HTTP/")) self.head_.clear();
+    self.head_ += text;
+    if (text == "\r\n" || text == "\n") {
+        long status = 0;
+        curl_easy_getinfo(self.connection_->handle.get(), CURLINFO_RESPONSE_CODE, &status);
+        if (status >= 200) self.status_ = static_cast<int>(status);
     }
-    received_ += bytes;
-    return true;
+    return size;
 }
 
-void Transfer::finish(End how, std::string why) {
-    std::lock_guard lock(mutex_);
-    end_ = how;
-    failure_ = std::move(why);
+std::size_t Transfer::hear_body(char* bytes, std::size_t, std::size_t size, void* transfer) {
+    auto& self = *static_cast<Transfer*>(transfer);
+    self.has_news_ = true;
+    self.received_.append(bytes, size);
+    return size;
 }
 
-void Transfer::tell_caller() {
-    {
-        std::lock_guard lock(mutex_);
-        if (awaited_ == nothing || !has(awaited_)) return;
-    }
-    changed_.notify_one();
+int Transfer::before_sending(void* transfer, char*, char*, int, int) {
+    auto& self = *static_cast<Transfer*>(transfer);
+    return std::exchange(self.sent_, true) ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 } // namespace http

@@ -1,74 +1,76 @@
-// An answer on its way: the engine's thread fills it, its caller waits for it and reads.
+// One request and its answer. The caller's own thread carries them, so that nobody else has to be woken, and
+// a server is held up when its reader is slow.
 #pragma once
 
+#include "core/http/address.h"
+#include "core/http/connections.h"
 #include "core/http/web.h"
-
-#include <condition_variable>
-#include <limits>
-#include <mutex>
 
 namespace http {
 
-/// How a caller waits for an answer.
-struct Patience {
-    /// It is woken when so much of the body has come, at the end, or after each pause if there is anything
-    /// new. So a small file needs one wake-up, and a slow line still shows its progress.
-    std::size_t gathered = 0;
-    std::chrono::milliseconds pause = std::chrono::hours(1);
+/// One request as it goes over the wire.
+struct Message {
+    std::string method = "GET";
+    Address address = {};
+    Headers headers = {};
+    std::optional<std::string_view> body = {};
+    /// From the start to the end of the answer's body.
+    std::optional<std::chrono::milliseconds> time_limit = {};
     /// It gives up when nothing has come for so long.
-    std::chrono::milliseconds idle_limit = std::chrono::hours(24);
+    std::chrono::milliseconds idle_limit = std::chrono::hours(1);
+    /// The answer's body may be compressed for the way.
+    bool may_be_compressed = true;
 };
 
-struct Transfer {
-    enum class End { open, whole, failed, timed_out };
+class Transfer {
+public:
+    /// Sends the message and waits for the answer's head. Redirects aren't followed. Throws Failure or
+    /// Stopped.
+    Transfer(Connections& connections, const Message& message, std::stop_token stop);
+    Transfer(const Transfer&) = delete;
 
-    Transfer(Engine& its_engine, std::string its_url, const Patience& its_patience, std::stop_token its_stop)
-        : engine(its_engine), url(std::move(its_url)), patience(its_patience), stop(std::move(its_stop)) {}
-
-    // For the caller. Both throw Failure or Stopped.
-    void wait_for_head();
+    const std::string& url() const { return url_; }
+    int status() const { return status_; }
+    /// The header lines.
+    const std::string& head() const { return head_; }
+    /// Waits for more of the body; 0 at its end. Throws Failure or Stopped.
     std::size_t read(char* into, std::size_t size);
-    /// Whether the engine has paused because the caller was slow; it is to go on then.
-    bool take_pause();
-    bool ended();
-
-    // For the engine. The caller hears of all this by tell_caller alone.
-    void set_head(int its_status, std::string its_head);
-    /// False when too much is waiting to be read already; the same bytes come again after the pause.
-    bool add(std::string_view bytes);
-    void finish(End how, std::string why);
-    void tell_caller();
-
-    Engine& engine;
-    const std::string url;
-    // They no longer change once the caller has seen the head.
-    int status = 0;
-    std::string head; // the header lines
 
 private:
-    static constexpr std::size_t nothing = std::numeric_limits<std::size_t>::max();
+    struct Wake {
+        CURLM* driver;
+        void operator()() const { curl_multi_wakeup(driver); }
+    };
 
-    bool has(std::size_t bytes) const {
-        return end_ != End::open || (status != 0 && received_.size() >= bytes);
-    }
-    void wait(std::unique_lock<std::mutex>& lock, std::size_t least);
-    void throw_failure() const;
+    void prepare(const Message& message);
+    void wait_for_news();
+    void end(CURLcode result);
+    [[noreturn]] void fail() const;
+    static std::size_t hear_header(char* line, std::size_t, std::size_t size, void* transfer);
+    static std::size_t hear_body(char* bytes, std::size_t, std::size_t size, void* transfer);
+    static int before_sending(void* transfer, char*, char*, int, int);
 
-    const Patience patience;
-    const std::stop_token stop;
+    Connections& connections_;
+    const std::string url_;
+    const std::chrono::milliseconds idle_limit_;
+    const std::stop_token stop_;
 
-    std::mutex mutex_; // guards what follows, and the head until it has come
-    std::condition_variable_any changed_;
-    std::string received_;          // what the caller hasn't taken yet
-    std::size_t awaited_ = nothing; // how much the caller waits for
-    bool paused_ = false;
-    End end_ = End::open;
-    std::string failure_;
-    std::chrono::steady_clock::time_point last_news_ = std::chrono::steady_clock::now();
+    // What libcurl works with until the end.
+    std::string body_;
+    std::unique_ptr<curl_slist, FreedBy<curl_slist_free_all>> headers_;
+    char reason_[CURL_ERROR_SIZE] = {};
+    bool sent_ = false;
 
-    // The caller's own: taken in one piece, handed out in the sizes that it asks for.
-    std::string taken_;
-    std::size_t position_ = 0;
+    int status_ = 0; // 0 until the head has come
+    std::string head_;
+    std::string received_;     // of the answer's body
+    std::size_t position_ = 0; // how far it was read
+    bool has_news_ = false;
+    CURLcode result_ = CURLE_OK;
+
+    // Closed with the transfer, or given back when the whole answer has come.
+    std::unique_ptr<Connection> connection_;
+    std::optional<std::stop_callback<Wake>> wake_on_stop_;
 };
 
 } // namespace http

@@ -1,7 +1,7 @@
 #include "core/http/web.h"
 
-#include "core/http/engine.h"
 #include "core/http/request_guard.h"
+#include "core/http/transfer.h"
 #include "core/text/text.h"
 
 #include <algorithm>
@@ -16,9 +16,8 @@ constexpr int most_redirects = 3;
 /// For requests whose caller sets no limit.
 constexpr std::chrono::seconds sign_in_time_limit(30), general_time_limit(300);
 
-/// A file is handed on in large pieces. It has no time limit but must not stand still.
-constexpr Patience patience_for_files{
-    .gathered = 64 << 10, .pause = std::chrono::milliseconds(250), .idle_limit = std::chrono::seconds(30)};
+/// A file may take long but must not stand still.
+constexpr std::chrono::seconds idle_limit_of_files(30);
 
 bool names_one_of(const std::string& name, std::initializer_list<std::string_view> names) {
     return std::any_of(names.begin(), names.end(),
@@ -34,10 +33,19 @@ bool describes_body(const std::string& name) {
     return names_one_of(name, {"Content-Type", "Content-Length", "Content-Encoding", "Transfer-Encoding"});
 }
 
-Message message_for(const Client& client, const Request& request, const Address& address) {
+Message message_for(const Client& client, const Request& request, Load load) {
     Message message;
+    message.address = Address::parse(request.url);
+    if (load == Load::file) {
+        message.may_be_compressed = false;
+        message.idle_limit = idle_limit_of_files;
+    } else {
+        auto usual_limit =
+            is_auth_service_host(message.address.host) ? sign_in_time_limit : general_time_limit;
+        message.time_limit =
+            request.time_limit ? request.time_limit : client.time_limit.value_or(usual_limit);
+    }
     message.method = request.method;
-    message.url = address.text;
     message.headers = request.headers;
     if (request.body) message.body = *request.body;
     auto add_unless_given = [&](const std::string& name, const std::string& value) {
@@ -64,11 +72,11 @@ std::optional<std::string> redirection(const Response& response) {
 }
 
 /// Changes the message for the next address. Secrets are for the server that they were given for.
-void redirect(Message& message, const Address& from, const Address& to, int status) {
-    message.url = to.text;
-    if (to.origin != from.origin) {
+void redirect(Message& message, Address to, int status) {
+    if (to.origin != message.address.origin) {
         std::erase_if(message.headers, [](const auto& header) { return holds_secret(header.first); });
     }
+    message.address = std::move(to);
     if (status == 307 || status == 308) return;
     if (message.method != "HEAD") message.method = "GET";
     message.body.reset();
@@ -77,18 +85,15 @@ void redirect(Message& message, const Address& from, const Address& to, int stat
 
 /// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along
 /// every secret that it doesn't know, and use the first address's proxy and connections.
-Response send_and_follow(Engine& engine, Message message, Address address, const std::stop_token& stop,
-                         const Patience& patience) {
+Response send_and_follow(Connections& connections, Message message, const std::stop_token& stop) {
     std::optional<steady_clock::time_point> end;
     if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
-        Response response = engine.send(message, stop, patience);
+        Response response(std::make_unique<Transfer>(connections, message, stop));
         std::optional<std::string> location = redirection(response);
         if (!location) return response;
         if (redirects == most_redirects) throw Failure("too many redirects");
-        Address next = address.redirected_to(*location);
-        redirect(message, address, next, response.status());
-        address = std::move(next);
+        redirect(message, message.address.redirected_to(*location), response.status());
         if (end)
             message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
     }
@@ -99,35 +104,24 @@ Response send_and_follow(Engine& engine, Message message, Address address, const
 Web::Web(const Environment& environment, const Clock& clock, DiagnosticLog& log,
          std::filesystem::path pause_file)
     : guard_(std::make_unique<RequestGuard>(clock, log, std::move(pause_file))),
-      engine_(std::make_unique<Engine>(environment)) {}
+      connections_(std::make_unique<Connections>(environment)) {}
 
 Web::~Web() = default;
 
 Response Web::send_guarded_request(const Client& client, const Request& request, std::stop_token stop,
                                    Admission admission) {
-    return send(client, request, std::move(stop), admission, Body::shown);
+    return send(client, request, std::move(stop), admission, Load::request);
 }
 
 Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
-                   Body body) {
-    Address address = Address::parse(request.url);
-    Message message = message_for(client, request, address);
-    RequestKeys keys = RequestKeys::of(request, address);
-    bool is_file = body == Body::stored;
-    if (is_file) {
-        message.plain_bytes = true;
-    } else {
-        std::optional limit = request.time_limit ? request.time_limit : client.time_limit;
-        message.time_limit =
-            limit.value_or(is_auth_service_host(keys.host) ? sign_in_time_limit : general_time_limit);
-    }
-
-    RequestGuard::Permit permit = guard_->admit(keys, admission, is_file ? Load::file : Load::request, stop);
+                   Load load) {
+    Message message = message_for(client, request, load);
+    RequestKeys keys = RequestKeys::of(request, message.address);
+    RequestPermit permit = guard_->admit(keys, admission, load, stop);
     try {
-        Patience patience = is_file ? patience_for_files : Patience();
-        Response response = client.follows_redirects ? send_and_follow(*engine_, std::move(message),
-                                                                       std::move(address), stop, patience)
-                                                     : engine_->send(message, stop, patience);
+        Response response = client.follows_redirects
+                                ? send_and_follow(*connections_, std::move(message), stop)
+                                : Response(std::make_unique<Transfer>(*connections_, message, stop));
         guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
     } catch (const Failure&) {

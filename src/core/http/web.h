@@ -1,6 +1,5 @@
-// The program's way to the web. Every request passes the request guard and one engine, which drives all
-// transfers on one thread, so that everybody shares its connections. Callers block on the answer and read its
-// body as a stream.
+// The program's way to the web. Every request passes the request guard. Callers block on the answer and read
+// its body as a stream; the connections are kept for whoever comes next.
 #pragma once
 
 #include "core/clock.h"
@@ -22,16 +21,17 @@
 #include <utility>
 #include <vector>
 
-class RequestGuard;
-
 namespace http {
 
-class Engine;
-struct Transfer;
+class RequestGuard;
+enum class Load; // of the guard
+class Connections;
+class Transfer;
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
-/// How a room makes its requests. Redirects are followed at most three times; nothing is sent a second time.
+/// How a room makes its requests. Redirects are followed at most three times. A request is sent once; only a
+/// GET or HEAD goes out again when the kept connection that it took turns out dead.
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};
@@ -103,7 +103,8 @@ public:
     using Error::Error;
 };
 
-/// An answer whose body is still to be read. Dropping it ends the transfer.
+/// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web
+/// is.
 class Response {
 public:
     Response(Response&&) noexcept;
@@ -129,10 +130,10 @@ public:
         return json::read_record_text<T>(text(), quotes);
     }
 
+    explicit Response(std::unique_ptr<Transfer> transfer);
+
 private:
-    friend Engine;
-    explicit Response(std::shared_ptr<Transfer> transfer);
-    std::shared_ptr<Transfer> transfer_;
+    std::unique_ptr<Transfer> transfer_;
 };
 
 /// What a downloaded file must be. Digests are hexadecimal; empty ones aren't checked.
@@ -166,12 +167,11 @@ public:
     std::optional<std::uint64_t> longest_auth_host_pause();
 
 private:
-    enum class Body { shown, stored }; // read by the caller, or stored as a file
     Response send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
-                  Body body);
+                  Load load);
 
     std::unique_ptr<RequestGuard> guard_;
-    std::unique_ptr<Engine> engine_;
+    std::unique_ptr<Connections> connections_;
 };
 
 } // namespace http

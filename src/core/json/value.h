@@ -30,14 +30,7 @@ public:
     Value(Array array) : held_(std::move(array)) {}
     Value(Object object) : held_(std::move(object)) {}
     template <class Number>
-    requires std::is_arithmetic_v<Number> Value(Number number) {
-        if constexpr (std::is_same_v<Number, bool> || std::is_floating_point_v<Number>)
-            held_ = number;
-        else if (number < 0)
-            held_ = static_cast<std::int64_t>(number);
-        else
-            held_ = static_cast<std::uint64_t>(number);
-    }
+    requires std::is_arithmetic_v<Number> Value(Number number) : held_(hold(number)) {}
 
     const Held& held() const { return held_; }
     bool is_null() const { return std::holds_alternative<std::nullptr_t>(held_); }
@@ -67,6 +60,16 @@ public:
     bool operator==(const Value&) const = default;
 
 private:
+    template <class Number>
+    static Held hold(Number number) {
+        if constexpr (std::is_same_v<Number, bool> || std::is_floating_point_v<Number>)
+            return number;
+        else if (number < 0)
+            return static_cast<std::int64_t>(number);
+        else
+            return static_cast<std::uint64_t>(number);
+    }
+
     Held held_;
 };
 

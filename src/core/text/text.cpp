@@ -82,6 +82,16 @@ std::string to_valid_utf8(std::string_view text) {
     return valid;
 }
 
+bool has_control_character(std::string_view text) {
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x20 || byte == 0x7f) return true;
+        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0)
+            return true;
+    }
+    return false;
+}
+
 std::size_t character_count(std::string_view text) {
     std::size_t count = 0;
     for (; !text.empty(); ++count) take_character(text);

@@ -10,6 +10,8 @@
 bool is_valid_utf8(std::string_view text);
 /// Bytes that are no Unicode become U+FFFD.
 std::string to_valid_utf8(std::string_view text);
+/// U+0000 to U+001F and U+007F to U+009F.
+bool has_control_character(std::string_view text);
 /// The number of characters, and the first `count` of them.
 std::size_t character_count(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t count);

@@ -197,6 +197,11 @@ TEST_F(ArchiveReading, FindsEntriesByName) {
     EXPECT_FALSE(reader.find("A"));
     EXPECT_EQ(reader.next()->name, "c");
     EXPECT_TRUE(reader.find("c"));
+
+    ArchiveReader second = reader.another();
+    EXPECT_EQ(second.next()->name, "a");
+    EXPECT_TRUE(reader.find("b"));
+    EXPECT_EQ(second.read_all(10), "first");
 }
 
 TEST_F(ArchiveReading, SaysWhatIsWrongWithAnArchive) {
@@ -339,6 +344,7 @@ TEST_F(ArchiveReading, ReadsTarPlainAndPacked) {
         EXPECT_FALSE(reader.next());
         EXPECT_TRUE(reader.find("jre/Übermut/日本.txt"));
         EXPECT_EQ(reader.read_all(10), "text");
+        EXPECT_EQ(reader.another().next()->name, "jre/bin");
         EXPECT_FALSE(reader.find("missing"));
     }
 }

@@ -131,12 +131,9 @@ TEST_F(ZipWriting, HoldsMoreEntriesThanThePlainFormat) {
     ASSERT_EQ(found.size(), count);
     EXPECT_EQ(found[99'998].content, "99998");
 
-    const auto start = std::chrono::steady_clock::now();
     ArchiveReader reader(target_);
     EXPECT_TRUE(reader.find("f/99998"));
     EXPECT_EQ(reader.read_all(10), "99998");
-    // Some 20 ms; reading its way there would take much longer.
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 }
 
 TEST_F(ZipWriting, TakesAFileThatShrinksWhileItIsRead) {

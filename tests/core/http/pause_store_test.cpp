@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace http;
+
 namespace {
 
 constexpr std::uint64_t now = 784111777; // Sun, 06 Nov 1994 08:49:37 GMT

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace http;
+
 namespace {
 
 constexpr const char* sign_in_host = "login.live.com";

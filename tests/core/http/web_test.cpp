@@ -1,5 +1,6 @@
+#include "core/crypto/crypto.h"
 #include "core/files/files.h"
-#include "core/http/engine.h"
+#include "core/http/transfer.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
 #include "stand_ins/temporary_folder.h"
@@ -237,26 +238,40 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
 
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
-    http::Engine engine(internet.environment());
-    const http::Patience patience{.pause = 10ms, .idle_limit = 100ms};
-    EXPECT_THROW(engine.send({.method = "GET", .url = "https://a.example.net/"}, {}, patience),
-                 http::TimedOut);
+    http::Connections connections(internet.environment());
+    http::Message message{.address = http::Address::parse("https://a.example.net/"), .idle_limit = 100ms};
+    EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
 }
 
-TEST_F(WebTest, HoldsTheSenderUpWhileTheReaderIsSlow) {
-    std::string body(16 << 20, 'x');
+TEST_F(WebTest, ReadsALargeAnswerOnlyAsFastAsItsCaller) {
+    std::string body(32 << 20, 'x');
     for (std::size_t i = 0; i < body.size(); i += 1000) body[i] = static_cast<char>(i / 1000);
     internet.answer("a.example.net", "/", PretendedAnswer{.body = body});
-    http::Response response = get("https://a.example.net/");
-    std::this_thread::sleep_for(100ms);
-    EXPECT_TRUE(response.text() == body);
+    EXPECT_TRUE(get("https://a.example.net/").text() == body);
     EXPECT_THROW(get("https://a.example.net/").text(1 << 20), http::Failure);
 
-    http::Engine engine{Environment()};
-    http::Transfer transfer(engine, "", {}, {});
-    std::size_t waiting = 0;
-    while (transfer.add(std::string(10000, 'x'))) waiting += 10000;
-    EXPECT_LT(waiting, 2u << 20);
+    http::Response unread = get("https://a.example.net/");
+    std::this_thread::sleep_for(200ms);
+    internet.unplug();
+    EXPECT_THROW(unread.text(), http::Failure) << "it was in memory";
+}
+
+TEST_F(WebTest, UnpacksWhatWasCompressedForTheWay) {
+    const char* packed = "1f8b08000000000002ff2bcec82f2a5148cb2f5228c94855284fac0400da03177d11000000";
+    internet.answer("a.example.net", "/", [&](const PretendedRequest& request) {
+        EXPECT_NE(request.header("accept-encoding").find("gzip"), std::string::npos);
+        return PretendedAnswer{.headers = {{"Content-Encoding", "gzip"}}, .body = from_hex(packed).value()};
+    });
+    EXPECT_EQ(get("https://a.example.net/").text(), "short for the way");
+    EXPECT_EQ(get("http://a.example.net/").text(), "short for the way");
+}
+
+TEST_F(WebTest, TalksOnlyToServersThatItTrusts) {
+    Environment environment = internet.environment();
+    environment.variables.erase("SSL_CERT_FILE");
+    http::Web distrusting(environment, clock, log, pause_file);
+    EXPECT_THROW(distrusting.send_guarded_request({}, {.url = "https://a.example.net/"}), http::Failure);
+    EXPECT_TRUE(internet.requests().empty());
 }
 
 TEST_F(WebTest, ServesManyThreadsAtOnce) {

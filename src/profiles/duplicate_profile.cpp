@@ -1,0 +1,28 @@
+#include "profiles/duplicate_profile.h"
+
+#include "core/tasks/tasks.h"
+#include "profiles/folders.h"
+#include "profiles/profile_in_making.h"
+
+Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, const std::string& new_name,
+                          std::stop_token stop) {
+    auto [content, game_dir] = profiles.find_profile_with_game_dir(profile_id);
+    content.name = new_name;
+    ProfileInMaking copy(profiles, std::move(content));
+
+    const std::filesystem::path mods = game_dir / "mods", copied_mods = copy.game_dir() / "mods";
+    std::error_code missing;
+    if (std::filesystem::is_directory(mods, missing)) {
+        create_folders(copied_mods);
+        std::vector<FolderEntry> files = list_folder(mods);
+        std::erase_if(files, [](const FolderEntry& entry) {
+            return entry.kind != FolderEntry::Kind::file || entry.is_link;
+        });
+        constexpr std::size_t copies_at_once = 4;
+        for_each_parallel(files, copies_at_once, stop,
+                          [&](const FolderEntry& file, const std::stop_token& inner) {
+                              copy_file_to_free_name(mods / file.name, copied_mods / file.name, inner);
+                          });
+    }
+    return copy.store();
+}

@@ -1,0 +1,84 @@
+// Looks into the archive of a profile from elsewhere, and makes a new profile of it.
+#pragma once
+
+#include "profiles/profiles.h"
+
+/// What the user sees before anything is written.
+struct ProfileImportPreview {
+    std::string name;
+    std::string version;
+    std::string loader; // as the archive has it
+    std::optional<std::string> loaderVersion;
+    std::uint32_t minRamMb = 0;
+    std::uint32_t maxRamMb = 0;
+    std::string jvmArgs;
+    std::optional<std::uint32_t> javaVersion;
+    bool useCustomWindowSettings = false;
+    bool gameFullscreen = false;
+    std::uint32_t gameWindowWidth = 0;
+    std::uint32_t gameWindowHeight = 0;
+    bool useCustomEnvironmentVariables = false;
+    bool useCustomHooks = false;
+    std::optional<std::string> exportedAt;
+    std::uint32_t modCount = 0;
+    bool hasConfig = false;
+    std::uint32_t resourcepackCount = 0;
+    std::uint32_t shaderpackCount = 0;
+    std::vector<std::string> worldNames;
+    std::uint32_t screenshotCount = 0;
+    std::uint64_t totalSizeBytes = 0; // unpacked
+    bool checksumOk = false;
+    std::vector<std::string> checksumMismatches;
+    // Whoever made the archive chose what these run on the user's machine.
+    bool useCustomMemorySettings = false;
+    bool useCustomJavaArgs = false;
+    std::string gameEnvironmentVariables;
+    std::string gamePreLaunchHook;
+    std::string gameWrapperHook;
+    std::string gamePostExitHook;
+};
+
+template <>
+struct json::Describe<ProfileImportPreview> {
+    using R = ProfileImportPreview;
+    static constexpr Field fields[] = {
+        field<&R::name>("name"),
+        field<&R::version>("version"),
+        field<&R::loader>("loader"),
+        field<&R::loaderVersion>("loaderVersion"),
+        field<&R::minRamMb>("minRamMb"),
+        field<&R::maxRamMb>("maxRamMb"),
+        field<&R::jvmArgs>("jvmArgs"),
+        field<&R::javaVersion>("javaVersion"),
+        field<&R::useCustomWindowSettings>("useCustomWindowSettings"),
+        field<&R::gameFullscreen>("gameFullscreen"),
+        field<&R::gameWindowWidth>("gameWindowWidth"),
+        field<&R::gameWindowHeight>("gameWindowHeight"),
+        field<&R::useCustomEnvironmentVariables>("useCustomEnvironmentVariables"),
+        field<&R::useCustomHooks>("useCustomHooks"),
+        field<&R::exportedAt>("exportedAt"),
+        field<&R::modCount>("modCount"),
+        field<&R::hasConfig>("hasConfig"),
+        field<&R::resourcepackCount>("resourcepackCount"),
+        field<&R::shaderpackCount>("shaderpackCount"),
+        field<&R::worldNames>("worldNames"),
+        field<&R::screenshotCount>("screenshotCount"),
+        field<&R::totalSizeBytes>("totalSizeBytes"),
+        field<&R::checksumOk>("checksumOk"),
+        field<&R::checksumMismatches>("checksumMismatches"),
+        field<&R::useCustomMemorySettings>("useCustomMemorySettings"),
+        field<&R::useCustomJavaArgs>("useCustomJavaArgs"),
+        field<&R::gameEnvironmentVariables>("gameEnvironmentVariables"),
+        field<&R::gamePreLaunchHook>("gamePreLaunchHook"),
+        field<&R::gameWrapperHook>("gameWrapperHook"),
+        field<&R::gamePostExitHook>("gamePostExitHook"),
+    };
+    static constexpr Info info{"ProfileImportPreview", fields};
+};
+
+ProfileImportPreview preview_profile_archive(const std::filesystem::path& archive, std::stop_token stop = {});
+
+/// Gives the new profile, named as wanted or as the archive says. Files that can't have a place in a game
+/// directory are left out and named in the log.
+Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std::filesystem::path& archive,
+                               const std::optional<std::string>& name, std::stop_token stop = {});

@@ -1,0 +1,68 @@
+// Tells the user's friends what he plays: as long as a game runs, the social backend hears of it every two
+// minutes, and forgets it after five.
+#pragma once
+
+#include "core/clock.h"
+#include "core/tasks/tasks.h"
+#include "social/session_renewal.h"
+#include "social/social_api.h"
+#include "social/social_connection.h"
+#include "social/social_session.h"
+
+#include <chrono>
+#include <cstdint>
+#include <stop_token>
+#include <string>
+
+struct PlayingActivity {
+    std::string type = "playing";
+    std::string name = "Minecraft";
+    std::string details;
+    std::string status;
+    std::string application = "Torvane Launcher";
+    std::string source;      // the launcher's client id
+    std::uint64_t start = 0; // Unix milliseconds
+    std::uint64_t ttl = 300; // seconds
+};
+
+template <>
+struct json::Describe<PlayingActivity> {
+    using R = PlayingActivity;
+    static constexpr Field fields[] = {
+        field<&R::type>("type"),
+        field<&R::name>("name"),
+        field<&R::details>("details"),
+        field<&R::status>("status"),
+        field<&R::application>("application"),
+        field<&R::source>("source"),
+        field<&R::start>("start"),
+        field<&R::ttl>("ttl"),
+    };
+    static constexpr Info info{"PlayingActivity", fields};
+};
+
+class ActivityHeartbeat {
+public:
+    /// Tests have shorter seconds.
+    ActivityHeartbeat(SocialConnection& connection, SocialApi& api, SocialSession& session,
+                      SessionRenewal& renewal, Tasks& tasks, const Clock& clock,
+                      std::chrono::milliseconds second = std::chrono::seconds(1));
+
+    /// Takes the place of what was told before, and returns at once. `SocialConnection` ends it.
+    void set_playing_activity(const std::string& profile_name, const std::string& minecraft_version,
+                              bool on_server);
+
+private:
+    void run_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,
+                                std::stop_token stop);
+    bool hides_activity(std::stop_token stop);
+    void send_activity_heartbeat(const PlayingActivity& activity, std::stop_token stop);
+
+    SocialConnection& connection_;
+    SocialApi& api_;
+    SocialSession& session_;
+    SessionRenewal& renewal_;
+    Tasks& tasks_;
+    const Clock& clock_;
+    const std::chrono::milliseconds second_;
+};

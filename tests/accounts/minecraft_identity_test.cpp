@@ -1,0 +1,56 @@
+#include "accounts/minecraft_identity.h"
+
+#include "accounts/account_fixture.h"
+
+using namespace std::chrono_literals;
+
+class MinecraftIdentityTest : public OnlineAccountTest {
+protected:
+    MinecraftIdentity identity{web, generation, clock};
+    const std::string path = "/minecraft/profile", host = "api.minecraftservices.com";
+
+    std::string verify(const std::string& uuid = "ab-cd", const std::string& token = "a-token-1") {
+        return error_of([&] { identity.verify_minecraft_identity(uuid, token, {}); });
+    }
+};
+
+TEST_F(MinecraftIdentityTest, TellsWhyASessionIsNoGood) {
+    const std::pair<PretendedAnswer, std::string> cases[] = {
+        {{.body = R"({"id":"abcd","name":"x"})"}, ""},
+        {{.body = R"({"id":"ABCD"})"},
+         "Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden."},
+        {{.body = R"({"name":"a-token-2"})"},
+         "Microsoft-Sitzung konnte nicht gelesen werden: missing field `id`"},
+        {{.status = 404}, "Microsoft-Sitzung konnte nicht geprüft werden: HTTP 404 Not Found"},
+        {{.status = 401}, "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung."},
+    };
+    for (const auto& [answer, text] : cases) {
+        internet.answer(host, path, answer);
+        generation.void_account_checks();
+        EXPECT_EQ(verify().substr(0, text.size()), text) << verify();
+        EXPECT_EQ(verify().empty(), text.empty());
+    }
+    EXPECT_EQ(internet.requests(host).size(), std::size(cases));
+}
+
+TEST_F(MinecraftIdentityTest, AnAnswerHoldsForAMinuteAndForItsTokenOnly) {
+    internet.answer(host, path, PretendedAnswer{.body = R"({"id":"abcd"})"});
+    verify();
+    clock.advance(59s);
+    verify();
+    EXPECT_EQ(internet.requests(host).size(), 1u);
+    clock.advance(1s);
+    verify();
+    verify("ab-cd", "a-token-2");
+    EXPECT_EQ(internet.requests(host).size(), 3u);
+}
+
+TEST_F(MinecraftIdentityTest, ASignInMeanwhileMakesTheAnswerWorthless) {
+    internet.answer(host, path, [&](const PretendedRequest&) {
+        if (internet.requests(host).size() == 1) generation.void_account_checks();
+        return PretendedAnswer{.body = R"({"id":"abcd"})"};
+    });
+    EXPECT_EQ(verify(), "Anmeldung wurde geändert. Bitte erneut versuchen.");
+    EXPECT_EQ(verify(), "");
+    EXPECT_EQ(internet.requests(host).size(), 2u);
+}

@@ -1,0 +1,206 @@
+#include "profiles/profile_export.h"
+
+#include "core/archive/archive.h"
+#include "core/crypto/crypto.h"
+#include "profiles/duplicate_profile.h"
+#include "profiles/profile_fixture.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class ProfileExportTest : public ProfileTest {
+protected:
+    const std::string id = profiles.selected_profile().id;
+    const fs::path game = game_dir(profiles.selected_profile());
+    const fs::path zip = folder / "profile.zip";
+
+    /// The names of the archive's entries in its order, each ended by "|".
+    std::string exported(const ExportOptions& options) {
+        export_profile_archive(profiles, id, zip, options);
+        std::string names;
+        ArchiveReader reader(zip);
+        while (const auto entry = reader.next()) names += entry->name + "|";
+        return names;
+    }
+    std::string picked(std::vector<std::string> paths) {
+        return exported(ExportOptions{.selectedPaths = std::move(paths)});
+    }
+    json::Value manifest() {
+        ArchiveReader reader(zip);
+        EXPECT_TRUE(reader.find("profile.json"));
+        return json::parse(reader.read_all(1 << 20));
+    }
+};
+
+} // namespace
+
+TEST_F(ProfileExportTest, HoldsModsSettingsAndTheFoldersAskedFor) {
+    const char* const files[] = {"mods/a.jar",           "mods/b.JAR",        "mods/c.jar.disabled",
+                                 "mods/sub/d.jar",       "mods/e.txt",        "options.txt",
+                                 "saves/No world/x",     "screenshots/s.png", "other/x",
+                                 ".torvane-launch-args", "logs/latest.log"};
+    for (const char* file : files) make_file(game / file, file);
+    fs::create_symlink(game / "mods/a.jar", game / "mods/link.jar");
+    fs::create_directories(game / "shaderpacks/empty");
+
+    const std::string usual = "mods/a.jar|settings/options.txt|profile.json|";
+    fs::remove(game / "mods/c.jar.disabled");
+    EXPECT_EQ(exported(ExportOptions()), usual);
+    EXPECT_EQ(exported({.includeResourcepacks = true,
+                        .includeShaderpacks = true,
+                        .includeWorlds = true,
+                        .includeScreenshots = true}),
+              "mods/a.jar|settings/options.txt|screenshots/s.png|profile.json|");
+    EXPECT_EQ(json::write_compact_json(*manifest().find("contents")),
+              R"({"resourcepacks":false,"screenshots":true,"shaderpacks":true,"worlds":false})");
+
+    make_file(game / "mods/c.jar.disabled");
+    make_file(game / "saves/Insel/level.dat");
+    fs::remove_all(game / "mods/a.jar");
+    EXPECT_EQ(exported({.includeWorlds = true}),
+              "mods/c.jar.disabled|settings/options.txt|worlds/Insel/level.dat|profile.json|");
+    EXPECT_EQ(*manifest().find({"contents", "worlds"}), json::Value(true));
+}
+
+TEST_F(ProfileExportTest, LeavesSecretsOutButNeverAWholeWorld) {
+    const std::pair<const char*, bool> files[] = {
+        {"config/mod.json", true},
+        {"config/auth.json", false},
+        {"config/My_Token.txt", false},
+        {"config/credentials/x.txt", false},
+        {"config/.env", false},
+        {"saves/Secret Session/level.dat", true},
+        {"saves/Secret Session/session.lock", false},
+        {"saves/Secret Session/data/token_mod.dat", true},
+        {"saves/Secret Session/accounts.json", false},
+    };
+    for (auto [file, is_exported] : files) make_file(game / file);
+    const std::string names = "|" + exported({.includeWorlds = true});
+    for (auto [file, is_exported] : files) {
+        const std::string path = file;
+        const std::string entry = path.starts_with("saves") ? "worlds" + path.substr(5) : path;
+        EXPECT_EQ(names.find("|" + entry + "|") != names.npos, is_exported) << file;
+    }
+}
+
+TEST_F(ProfileExportTest, TellsTheSettingsAndChecksums) {
+    Profile profile = profiles.selected_profile();
+    profile.name = "Höhle";
+    profile.version = "1.21";
+    profile.loader = ModLoader::fabric;
+    profile.gamePreLaunchHook = "sync";
+    profile.icon = {ProfileIcon::Kind::custom, "/x.png"};
+    profiles.replace_profile(profile);
+    clock.set(std::chrono::sys_seconds(std::chrono::seconds(1767000000)));
+    make_file(game / "options.txt", "fov:1");
+    exported(ExportOptions());
+    ArchiveReader reader(zip);
+    ASSERT_TRUE(reader.find("profile.json"));
+    EXPECT_EQ(reader.read_all(1 << 20), R"({
+  "format": "torvane-pack-v3",
+  "name": "Höhle",
+  "version": "1.21",
+  "loader": "fabric",
+  "loaderVersion": null,
+  "minRamMb": 512,
+  "maxRamMb": 4096,
+  "useCustomMemorySettings": false,
+  "useCustomJavaArgs": false,
+  "jvmArgs": "",
+  "useCustomWindowSettings": false,
+  "gameFullscreen": false,
+  "gameWindowWidth": 854,
+  "gameWindowHeight": 480,
+  "useCustomEnvironmentVariables": false,
+  "gameEnvironmentVariables": "",
+  "useCustomHooks": false,
+  "gamePreLaunchHook": "sync",
+  "gameWrapperHook": "",
+  "gamePostExitHook": "",
+  "exportedAt": "1767000000",
+  "icon": "custom:/x.png",
+  "contents": {
+    "resourcepacks": false,
+    "shaderpacks": false,
+    "worlds": false,
+    "screenshots": false
+  },
+  "checksums": {
+    "settings/options.txt": ")" + sha256_hex("fov:1") +
+                                            R"("
+  }
+})");
+}
+
+TEST_F(ProfileExportTest, HoldsExactlyTheFilesPicked) {
+    for (const char* file : {"a.txt", "A.txt", "saves/World/level.dat"}) make_file(game / file, file);
+    EXPECT_EQ(picked({}), "profile.json|");
+    EXPECT_EQ(picked({"saves/World/level.dat", "SAVES/World/level.dat", "saves/World/level.dat"}),
+              "game/saves/World/level.dat|profile.json|");
+    EXPECT_EQ(*manifest().find({"contents", "worlds"}), json::Value(true));
+    // Where the disk tells them apart they are two files.
+    EXPECT_EQ(picked({"a.txt", "A.txt", "a.txt", "A.txt"}), "game/a.txt|game/A.txt|profile.json|");
+}
+
+TEST_F(ProfileExportTest, RefusesBeforeItTouchesTheTarget) {
+    make_file(game / "a.txt");
+    make_file(game / "config/x");
+    make_file(game / ".torvane-launch-args", "--accessToken x");
+    fs::create_directory_symlink(game / "config", game / "link");
+    const std::pair<const char*, std::string> refused[] = {
+        {"../a.txt", "Unsicherer relativer Pfad"},
+        {"logs/latest.log", "Laufzeit-, Cache- oder Protokolldaten"},
+        {".torvane-launch-args", "Sitzungs- oder Zugangsdaten werden nicht übertragen"},
+        {"config", "Ausgewählte Datei fehlt: config"},
+        {"gone.txt", "Ausgewählte Datei fehlt: gone.txt"},
+        {"link/x", "Verknüpfter Pfad wird nicht verändert: " + (game / "link").string()},
+    };
+    make_file(zip, "an older archive");
+    for (const auto& [path, text] : refused) {
+        EXPECT_EQ(error_of([&] { picked({"a.txt", path}); }), text);
+    }
+    EXPECT_EQ(error_of([&] { export_profile_archive(profiles, "p1", zip, {}); }),
+              "Profil 'p1' nicht gefunden");
+    EXPECT_EQ(read_file(zip), "an older archive");
+
+    const std::string itself = "Die Exportdatei darf nicht selbst ausgewählt sein";
+    EXPECT_EQ(error_of([&] {
+                  export_profile_archive(profiles, id, game / "a.txt",
+                                         {.selectedPaths = std::vector<std::string>{"a.txt"}});
+              }),
+              itself);
+    EXPECT_EQ(error_of([&] { export_profile_archive(profiles, id, game / "config/new.zip", {}); }), itself);
+    EXPECT_EQ(read_file(game / "a.txt"), "x");
+    EXPECT_FALSE(fs::exists(game / "config/new.zip"));
+}
+
+TEST_F(ProfileExportTest, ADuplicateGetsTheModsAlone) {
+    make_file(folder / "own/mods/a.jar", "mod");
+    make_file(folder / "own/mods/sub/b.jar");
+    make_file(folder / "own/options.txt");
+    fs::create_symlink(folder / "own/mods/a.jar", folder / "own/mods/link.jar");
+    Profile source = profiles.selected_profile();
+    source.gameDir = folder / "own";
+    source.group = "Freunde";
+    source.lastPlayed = "1";
+    source.totalPlaytimeSecs = 7;
+    profiles.replace_profile(source);
+
+    const Profile copy = duplicate_profile(profiles, source.id, " Zwei ");
+    Profile expected = source;
+    expected.id = copy.id;
+    expected.name = " Zwei ";
+    expected.gameDir.reset();
+    expected.lastPlayed.reset();
+    expected.totalPlaytimeSecs = 0;
+    expected.createdAt = copy.createdAt;
+    EXPECT_EQ(copy, expected);
+    EXPECT_EQ(profiles.load_profile_store().profiles, (std::vector<Profile>{source, copy}));
+    EXPECT_EQ(read_file(game_dir(copy) / "mods/a.jar"), "mod");
+    const auto mods = fs::directory_iterator(game_dir(copy) / "mods");
+    EXPECT_EQ(std::distance(begin(mods), end(mods)), 1);
+
+    fs::remove_all(folder / "own/mods");
+    EXPECT_FALSE(fs::exists(game_dir(duplicate_profile(profiles, source.id, "")).parent_path()));
+}

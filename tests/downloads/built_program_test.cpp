@@ -15,7 +15,7 @@ class BuiltQueueTest : public testing::Test {
 protected:
     std::unique_ptr<Program> start(std::vector<std::string> arguments = {}) {
         return std::make_unique<Program>(folder, std::move(arguments), Process::Stream::pipe,
-                                         LAUNCHER_PROGRAM, internet.environment(Environment::of_process()));
+                                         launcher_program(), internet.environment(Environment::of_process()));
     }
     /// The next state of the list that holds this text.
     static json::Value wait_for(Program& program, std::string_view text) {

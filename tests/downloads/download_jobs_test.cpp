@@ -91,8 +91,9 @@ TEST_F(DownloadJobsTest, PreparesAProfileWhoseGameDoesNotRun) {
     });
     EXPECT_NE(told, heard.end());
 
-    enqueue(request);
+    const std::string later = enqueue(request, clock.unix_seconds() + 1000).text_at("id");
     profiles.remove_profile(profile.id, false);
+    queue.retry_download(later);
     queue.wait_for_all({});
     EXPECT_EQ(queue.snapshot().tasks.back().error, "Profil nicht gefunden");
 }

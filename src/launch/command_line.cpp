@@ -143,8 +143,9 @@ bool supports_quick_play(std::string_view version) {
         if (year && week) return *year > 23 || (*year == 23 && *week >= 14);
     }
     const GameVersion number = parse_game_version(version);
-    if (!number.major || !number.minor) return false;
-    return *number.major > 1 || (*number.major == 1 && *number.minor >= 20);
+    // "26.1-snapshot-1" has no second number, only a second part.
+    if (number.major > 1u) return version.find('.') != std::string_view::npos;
+    return number.major == 1u && number.minor >= 20u;
 }
 
 std::string argument_file_text(const std::vector<std::string>& arguments) {

@@ -4,6 +4,7 @@
 #include "core/process.h"
 
 void Desktop::open_with_system(const std::filesystem::path& path) const {
+    if (path.empty()) throw SystemError(ENOENT);
     Process::Options options;
     // An absolute path is never taken for an option.
     options.arguments = {"xdg-open", std::filesystem::absolute(path)};

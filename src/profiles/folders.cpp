@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <memory>
+#include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -82,6 +83,22 @@ bool is_taken(const std::filesystem::path& path) {
     return std::filesystem::exists(std::filesystem::symlink_status(path, error));
 }
 
+constexpr const char* in_making = ".torvane-in-making-"; // and an id
+constexpr const char* inner_folder = "folder";
+
+/// Removes what launchers were filling when they were killed. It is a copy of what lies elsewhere, and
+/// nobody's any more: whoever fills a folder has locked it before the inner one is there.
+void remove_left_in_making(const std::filesystem::path& parent) {
+    for (const FolderEntry& entry : list_folder(parent)) {
+        if (!entry.name.starts_with(in_making) || entry.kind != FolderEntry::Kind::folder) continue;
+        const std::filesystem::path left = parent / entry.name;
+        const Descriptor folder(open(left.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (folder.number() < 0 || flock(folder.number(), LOCK_EX | LOCK_NB) != 0) continue;
+        std::error_code ignored;
+        if (is_taken(left / inner_folder)) std::filesystem::remove_all(left, ignored);
+    }
+}
+
 } // namespace
 
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
@@ -95,7 +112,7 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
 
 std::filesystem::path resolve_links(const std::filesystem::path& path) {
     std::error_code error;
-    const std::filesystem::path absolute = std::filesystem::absolute(path);
+    const std::filesystem::path absolute = std::filesystem::absolute(path, error);
     std::filesystem::path resolved = std::filesystem::weakly_canonical(absolute, error);
     return error ? absolute.lexically_normal() : resolved;
 }
@@ -180,28 +197,34 @@ void copy_folder_recursive(const std::filesystem::path& source, const std::files
     for_each_parallel(files, copies_at_once, stop, [&](const std::string& path, std::stop_token inner) {
         const Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
         copy_content(source / path, copy.number(), inner);
+        // Whoever sees the copy may delete the original at once. Some disks tell only now that they are full.
+        if (fdatasync(copy.number()) != 0) throw SystemError(errno);
     });
 }
 
 void copy_file_to_free_name(const std::filesystem::path& source, const std::filesystem::path& target,
                             std::stop_token stop) {
-    // An empty file holds the name, so that nobody else takes it meanwhile.
-    open_file(target, O_WRONLY | O_CREAT | O_EXCL);
-    try {
-        TemporaryFile copy(target);
-        copy_content(source, copy.descriptor(), stop);
-        copy.replace_target();
-    } catch (...) {
-        unlink(target.c_str());
-        throw;
-    }
+    if (is_taken(target)) throw SystemError(EEXIST); // known before anything is copied
+    TemporaryFile copy(target);
+    copy_content(source, copy.descriptor(), stop);
+    copy.take_free_name();
 }
 
 // The inner folder is what appears later: what lies directly in a folder that players and games look into
 // would be taken for one of theirs.
 FolderInMaking::FolderInMaking(const std::filesystem::path& parent)
-    : parent_(parent), hidden_(parent / ("." + random_uuid() + ".tmp")), path_(hidden_ / "folder") {
-    create_folders(path_);
+    : parent_(parent), hidden_(parent / (in_making + random_uuid())), path_(hidden_ / inner_folder) {
+    create_folders(hidden_);
+    try {
+        remove_left_in_making(parent);
+        // Somebody else may just be looking whether this one is left behind.
+        lock_ = open_file(hidden_, O_RDONLY | O_DIRECTORY);
+        flock(lock_.number(), LOCK_EX);
+        create_folders(path_);
+    } catch (const SystemError&) {
+        rmdir(hidden_.c_str());
+        throw;
+    }
 }
 
 FolderInMaking::~FolderInMaking() {

@@ -2,6 +2,8 @@
 // links to folders, too, and pass over one that leads back to where they are.
 #pragma once
 
+#include "core/files/descriptor.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -62,7 +64,7 @@ void copy_file_to_free_name(const std::filesystem::path& source, const std::file
                             std::stop_token stop = {});
 
 /// A folder that is filled out of sight and then appears whole under its name. Dropped before that, it is
-/// gone with all that it holds.
+/// gone with all that it holds; what a killed launcher leaves goes when the next one is made beside it.
 class FolderInMaking {
 public:
     /// Missing parents are made.
@@ -76,4 +78,5 @@ public:
 
 private:
     std::filesystem::path parent_, hidden_, path_;
+    Descriptor lock_; // on the hidden folder, as long as this lives
 };

@@ -83,14 +83,9 @@ std::string normalize_line_endings(std::string_view text) {
 
 std::string upload_log_to_paste_service(http::Web& web, const std::string& text, std::stop_token stop) {
     const auto service = read_services<LogPasteService>("logPaste");
-    http::Request request;
-    request.method = "POST";
-    request.url = service.api + "/1/log";
-    request.headers = {{"Content-Type", "application/x-www-form-urlencoded"}};
-    request.body = "content=" + percent_encode(text);
-    request.time_limit = std::chrono::seconds(30);
-
-    http::Response response = web.send_guarded_request({}, request, stop);
+    const auto request = http::Request::form(service.api + "/1/log", {{"content", text}});
+    const http::Client client{.time_limit = std::chrono::seconds(30)};
+    http::Response response = web.send_guarded_request(client, request, stop);
     if (response.status() >= 400) throw Error("HTTP " + response.status_text());
     const auto answer = response.json<LogPasteResponse>();
     if (!answer.success) throw Error(answer.error.value_or("Upload fehlgeschlagen"));

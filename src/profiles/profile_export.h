@@ -17,7 +17,7 @@ template <>
 struct json::Describe<ExportOptions> {
     using R = ExportOptions;
     static constexpr Field fields[] = {
-        field<&R::selectedPaths>("selectedPaths"),
+        field<&R::selectedPaths>("selectedPaths").defaulted(),
         field<&R::includeResourcepacks>("includeResourcepacks").defaulted(),
         field<&R::includeShaderpacks>("includeShaderpacks").defaulted(),
         field<&R::includeWorlds>("includeWorlds").defaulted(),

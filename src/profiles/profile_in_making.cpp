@@ -2,24 +2,37 @@
 
 #include "core/crypto/crypto.h"
 
-ProfileInMaking::ProfileInMaking(Profiles& profiles, Profile content)
-    : profiles_(profiles), profile_(std::move(content)) {
-    profile_.id = random_uuid();
-    profile_.gameDir.reset();
-    profile_.createdAt = profiles.unix_now_secs_text();
-    profile_.lastPlayed.reset();
-    profile_.totalPlaytimeSecs = 0;
-    game_dir_ = profiles.resolve_profile_game_dir(profile_);
+namespace {
+
+Profile with_own_history(Profile profile, const std::string& now) {
+    profile.id = random_uuid();
+    profile.gameDir.reset();
+    profile.createdAt = now;
+    profile.lastPlayed.reset();
+    profile.totalPlaytimeSecs = 0;
+    return profile;
 }
 
-ProfileInMaking::~ProfileInMaking() {
-    if (stored_) return;
-    std::error_code ignored;
-    std::filesystem::remove_all(game_dir_.parent_path(), ignored);
+} // namespace
+
+ProfileInMaking::ProfileInMaking(Profiles& profiles, Profile content)
+    : profiles_(profiles), profile_(with_own_history(std::move(content), profiles.unix_now_secs_text())),
+      final_game_dir_(profiles.resolve_profile_game_dir(profile_)),
+      folder_(final_game_dir_.parent_path().parent_path()) {}
+
+std::filesystem::path ProfileInMaking::game_dir() const {
+    return folder_.path() / final_game_dir_.filename();
 }
 
 const Profile& ProfileInMaking::store() {
-    profiles_.append_profile(profile_);
-    stored_ = true;
+    // The other way round, a launcher killed in between would leave a profile without its files.
+    if (!std::filesystem::is_empty(folder_.path())) folder_.appear_as(profile_.id);
+    try {
+        profiles_.append_profile(profile_);
+    } catch (const Error&) {
+        std::error_code ignored;
+        std::filesystem::remove_all(final_game_dir_.parent_path(), ignored);
+        throw;
+    }
     return profile_;
 }

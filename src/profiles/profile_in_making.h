@@ -2,23 +2,22 @@
 // behind.
 #pragma once
 
+#include "profiles/folders.h"
 #include "profiles/profiles.h"
 
 class ProfileInMaking {
 public:
     /// Takes over all but what is a profile's own: its id, its game directory and its history.
     ProfileInMaking(Profiles& profiles, Profile content);
-    ProfileInMaking(const ProfileInMaking&) = delete;
-    ~ProfileInMaking();
 
-    /// Doesn't exist yet.
-    const std::filesystem::path& game_dir() const { return game_dir_; }
-    /// Puts the profile at the end of the list.
+    /// Where its files go until it is stored. Doesn't exist yet.
+    std::filesystem::path game_dir() const;
+    /// Moves the files into the profile's game directory and puts it at the end of the list.
     const Profile& store();
 
 private:
     Profiles& profiles_;
     Profile profile_;
-    std::filesystem::path game_dir_;
-    bool stored_ = false;
+    const std::filesystem::path final_game_dir_; // <all profiles>/<id>/.minecraft
+    FolderInMaking folder_;                      // becomes <all profiles>/<id>
 };

@@ -275,9 +275,9 @@ Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
 }
 
 void Profiles::ensure_path_not_linked(const std::filesystem::path& path) const {
-    for (std::filesystem::path at = std::filesystem::absolute(path);; at = at.parent_path()) {
+    std::error_code missing;
+    for (std::filesystem::path at = std::filesystem::absolute(path, missing);; at = at.parent_path()) {
         if (lies_in(home_, at) || lies_in(data_dir_, at)) return; // and so is everything above it
-        std::error_code missing;
         if (std::filesystem::is_symlink(at, missing)) {
             throw Error("Verknüpfter Pfad wird nicht verändert: " + to_valid_utf8(at.native()));
         }

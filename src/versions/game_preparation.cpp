@@ -5,7 +5,9 @@
 #include "core/text/text.h"
 #include "profiles/folders.h"
 #include "versions/assets.h"
+#include "versions/libraries.h"
 
+#include <algorithm>
 #include <thread>
 
 using Step = ProgressInTurn::Step;
@@ -39,6 +41,20 @@ std::vector<std::string> game_arguments(const ResolvedVersion& version) {
     // A game without a loader names only what every game gets.
     if (version.parent && version.version.arguments) add_texts(arguments, version.version.arguments->game);
     return arguments;
+}
+
+/// Whether the files are whole that no address leads to: a loader's installer makes them.
+bool has_made_libraries(const VersionDetail& version, const GameFolders& folders) {
+    const std::vector<GameLibrary> libraries = collect_libraries(version, nullptr, folders);
+    return std::all_of(libraries.begin(), libraries.end(), [](const GameLibrary& library) {
+        return !library.jar || !library.jar->url.empty() || file_matches(*library.jar, Check::digest);
+    });
+}
+
+/// Games before 1.6 and loaders up to 1.12 start through a class that fails in every Java after the eighth.
+JavaRange java_to_play_with(const Profile& profile, const ResolvedVersion& version) {
+    if (version.version.mainClass == "net.minecraft.launchwrapper.Launch") return {8, 8};
+    return java_range(profile, version.java_major);
 }
 
 } // namespace
@@ -94,12 +110,12 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     files.parallel = run.parallel;
     const bool has_old_arguments = !old_game_arguments(version).empty();
     // Forge brings the client along, changed; only its old versions start from the game's own.
-    files.client_in_class_path =
-        (profile.loader != ModLoader::forge && profile.loader != ModLoader::neoforge) || has_old_arguments;
+    const bool is_forge = profile.loader == ModLoader::forge || profile.loader == ModLoader::neoforge;
+    files.client_in_class_path = !is_forge || !version.parent || has_old_arguments;
     GameFilesResult found;
     const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) {
-            game.java = ensure_java(run, java_range(profile, version.java_major), inner);
+            game.java = ensure_java(run, java_to_play_with(profile, version), inner);
             progress.finish(Step::java);
         },
         [&](std::stop_token inner) {
@@ -158,7 +174,9 @@ ResolvedVersion GamePreparation::resolve_version(Run& run) {
     if (run.profile.loader != ModLoader::vanilla) {
         const bool is_installed = record && (!run.profile.loaderVersion || !loaders_.is_installed ||
                                              loaders_.is_installed(run.profile));
-        if (!is_installed) {
+        // A start does without what it can't fetch. A repair has it made again.
+        const bool repairs = run.options.check == Check::digest;
+        if (!is_installed || (repairs && !has_made_libraries(*record, run.folders))) {
             try {
                 install_loader(run);
             } catch (const Error& error) {
@@ -201,6 +219,11 @@ void GamePreparation::install_loader(Run& run) {
 }
 
 JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::stop_token stop) {
+    // Of all that would do, the user's own choice comes first.
+    if (run.profile.javaVersion == range.lowest) {
+        const JavaRange chosen{range.lowest, range.lowest};
+        if (JavaRuntimeInfo java = java_.find_java(chosen, stop); java.found) return java;
+    }
     if (JavaRuntimeInfo java = java_.find_java(range, stop); java.found) return java;
     const std::string name = "Java " + std::to_string(range.lowest);
     run.note(name + " nicht gefunden, Download wird gestartet.");

@@ -13,8 +13,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::chrono::seconds patience_with_java(10);
-
 /// The Java program of a runtime.
 std::optional<fs::path> program_of(const fs::path& runtime) {
     fs::path program = runtime / this_system.java_program;
@@ -58,6 +56,7 @@ bool fits(const std::optional<JavaRange>& range, std::optional<std::uint32_t> ma
 }
 
 constexpr std::string_view known_versions_file = "java-versions.json";
+constexpr std::uint32_t no_answer = 0; // stands there for a program that hangs
 
 /// None when the file is missing or damaged.
 std::map<std::string, std::uint32_t> read_known_versions(const fs::path& data_dir) {
@@ -110,16 +109,17 @@ std::optional<std::uint32_t> parse_java_version(std::string_view first_line) {
 }
 
 JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment& environment, http::Web& web,
-                           Events& events)
+                           Events& events, std::chrono::milliseconds patience)
     : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
-      events_(events), known_versions_(read_known_versions(data_dir_)) {}
+      events_(events), patience_(patience), known_versions_(read_known_versions(data_dir_)) {}
 
 std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
                                                               std::stop_token stop, bool* starts) const {
     const std::string file = identity(program);
     if (!file.empty()) {
         std::lock_guard lock(mutex_);
-        if (auto known = known_versions_.find(file); known != known_versions_.end()) return known->second;
+        if (auto known = known_versions_.find(file); known != known_versions_.end())
+            return known->second == no_answer ? std::nullopt : std::optional(known->second);
     }
 
     Process::Options options;
@@ -128,18 +128,19 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
     // Java tells of these before it tells its version.
     for (const char* variable : {"JAVA_TOOL_OPTIONS", "JDK_JAVA_OPTIONS", "_JAVA_OPTIONS"})
         options.variables.erase(variable);
-    std::string output;
+    Finished run;
     try {
-        output = run_process(options, patience_with_java, stop).errors;
+        run = run_process(options, patience_, stop);
     } catch (const SystemError&) {
         if (starts != nullptr) *starts = false;
         return {};
     }
-    const std::vector<std::string_view> lines = split_lines(output);
+    const std::vector<std::string_view> lines = split_lines(run.errors);
     const std::optional<std::uint32_t> major = lines.empty() ? std::nullopt : parse_java_version(lines[0]);
-    if (major && !file.empty()) {
+    // Every launch would wait again for a program that hangs.
+    if ((major || run.timed_out) && !file.empty()) {
         std::lock_guard lock(mutex_);
-        known_versions_[file] = *major;
+        known_versions_[file] = major.value_or(no_answer);
         try {
             write_json_atomic(data_dir_ / known_versions_file, known_versions_);
         } catch (const Error&) {

@@ -8,6 +8,7 @@
 #include "core/tasks/one_at_a_time.h"
 #include "versions/game_version.h"
 
+#include <chrono>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -31,8 +32,10 @@ struct json::Describe<JavaRuntimeInfo> {
 
 class JavaRuntimes {
 public:
+    /// `patience` is for a program that is asked for its version.
     JavaRuntimes(const std::filesystem::path& launcher_data_dir, const Environment& environment,
-                 http::Web& web, Events& events);
+                 http::Web& web, Events& events,
+                 std::chrono::milliseconds patience = std::chrono::seconds(10));
 
     /// The first Java whose version fits; without a range any Java will do.
     JavaRuntimeInfo find_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
@@ -62,6 +65,7 @@ private:
     const Environment& environment_;
     http::Web& web_;
     Events& events_;
+    const std::chrono::milliseconds patience_;
     OneAtATime downloads_;
 
     /// What a program answered is remembered as long as its file stays the same, beyond our own end, too: a

@@ -95,7 +95,7 @@ TEST_F(CommandLineTest, LeadsToAServerOrAWorld) {
     request.profile.version = "23w14a";
     EXPECT_EQ(end(), "--quickPlaySingleplayer|My World|" + window);
 
-    for (const char* version : {"1.20", "1.20.1", "2.0", "26.1", "23w14a", "24w03b"})
+    for (const char* version : {"1.20", "1.20.1", "2.0", "26.1", "26.1-snapshot-1", "23w14a", "24w03b"})
         EXPECT_TRUE(supports_quick_play(version)) << version;
     for (const char* version : {"1.19.4", "23w13a", "1.20-pre1", "2", "", "b1.7.3", "22w45a"})
         EXPECT_FALSE(supports_quick_play(version)) << version;

@@ -53,8 +53,10 @@ TEST_F(DesktopTest, OpensPathsAndTheLaunchersFolder) {
 
 TEST_F(DesktopTest, TellsWhenNothingOpensAPath) {
     answer_with(2);
-    EXPECT_EQ(call("open_path_in_file_manager", json::Object{{"path", (folder / "missing").string()}}),
-              "Konnte Pfad nicht öffnen: No such file or directory (os error 2)");
+    for (const std::string& path : {(folder / "missing").string(), std::string()}) {
+        EXPECT_EQ(call("open_path_in_file_manager", json::Object{{"path", path}}),
+                  "Konnte Pfad nicht öffnen: No such file or directory (os error 2)");
+    }
     answer_with(4);
     EXPECT_EQ(call("open_app_cache_dir"),
               "Konnte Cache-Verzeichnis nicht öffnen: Kein Programm konnte den Pfad öffnen");

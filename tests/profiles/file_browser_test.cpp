@@ -131,6 +131,7 @@ TEST_F(FileBrowserTest, ShowsTheTreeWithWhatCannotBePicked) {
     EXPECT_EQ(failure({}, {}), "Spielordner auswählen");
     EXPECT_EQ(failure("p1", {}), "Profil nicht gefunden");
     EXPECT_EQ(failure({}, folder / "missing"), "Spielordner nicht gefunden");
+    EXPECT_EQ(failure({}, ""), "Spielordner nicht gefunden");
     EXPECT_EQ(failure({}, game / "link/b"),
               "Verknüpfter Pfad wird nicht verändert: " + (game / "link").string());
 }

@@ -2,7 +2,13 @@
 
 #include "profiles/profile_fixture.h"
 
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <csignal>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -61,6 +67,39 @@ TEST_F(FoldersTest, CopyAFileOnlyToAFreeName) {
     EXPECT_EQ(read_file(folder / "taken"), "mine");
     EXPECT_NE(error_of([&] { copy_file_to_free_name(folder / "missing", folder / "c"); }), "");
     EXPECT_EQ(names_in(folder), (std::vector<std::string>{"a", "b", "taken"}));
+}
+
+TEST_F(FoldersTest, ShowACopiedFileOnlyWhenItIsWhole) {
+    ASSERT_EQ(mkfifo((folder / "slow").c_str(), 0600), 0);
+    std::jthread copying([&] { copy_file_to_free_name(folder / "slow", folder / "mod.jar"); });
+    {
+        std::ofstream source(folder / "slow"); // waits until it is read
+        source << "first half, " << std::flush;
+        EXPECT_FALSE(fs::exists(folder / "mod.jar"));
+        source << "second half";
+    }
+    copying.join();
+    EXPECT_EQ(read_file(folder / "mod.jar"), "first half, second half");
+}
+
+TEST_F(FoldersTest, SweepWhatAKilledLauncherWasFilling) {
+    const pid_t launcher = fork();
+    if (launcher == 0) {
+        FolderInMaking killed(folder / "in");
+        std::ofstream(killed.path() / "file") << "half";
+        raise(SIGKILL);
+    }
+    ASSERT_EQ(waitpid(launcher, nullptr, 0), launcher);
+    make_file(folder / "in/Welt/file");
+    EXPECT_EQ(names_in(folder / "in").size(), 5u);
+
+    FolderInMaking still_filled(folder / "in");
+    make_file(still_filled.path() / "file", "mine");
+    FolderInMaking(folder / "in").appear_as("Neu");
+    EXPECT_EQ(read_file(still_filled.path() / "file"), "mine");
+    still_filled.appear_as("Neu");
+    EXPECT_TRUE(fs::exists(folder / "in/Neu (2)/file"));
+    EXPECT_EQ(names_in(folder / "in").size(), 6u); // with the hidden folder that still lives
 }
 
 TEST_F(FoldersTest, AppearWholeOrNotAtAll) {

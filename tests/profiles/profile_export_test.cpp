@@ -63,6 +63,16 @@ TEST_F(ProfileExportTest, HoldsModsSettingsAndTheFoldersAskedFor) {
     EXPECT_EQ(*manifest().find({"contents", "worlds"}), json::Value(true));
 }
 
+TEST_F(ProfileExportTest, TakesItsOptionsInEveryForm) {
+    for (const char* none : {"{}", "[]", "[null]", R"({"selectedPaths":null,"more":1})"}) {
+        EXPECT_FALSE(json::read_record_text<ExportOptions>(none).selectedPaths) << none;
+    }
+    const auto in_order = json::read_record_text<ExportOptions>(R"([["a"],false,true])");
+    EXPECT_EQ(in_order.selectedPaths, std::vector<std::string>{"a"});
+    EXPECT_TRUE(in_order.includeShaderpacks);
+    EXPECT_FALSE(in_order.includeWorlds);
+}
+
 TEST_F(ProfileExportTest, LeavesSecretsOutButNeverAWholeWorld) {
     const std::pair<const char*, bool> files[] = {
         {"config/mod.json", true},
@@ -156,6 +166,7 @@ TEST_F(ProfileExportTest, RefusesBeforeItTouchesTheTarget) {
         {"gone.txt", "Ausgewählte Datei fehlt: gone.txt"},
         {"link/x", "Verknüpfter Pfad wird nicht verändert: " + (game / "link").string()},
     };
+    EXPECT_EQ(error_of([&] { export_profile_archive(profiles, id, "", {}); }), "Ungültiger Pfad");
     make_file(zip, "an older archive");
     for (const auto& [path, text] : refused) {
         EXPECT_EQ(error_of([&] { picked({"a.txt", path}); }), text);

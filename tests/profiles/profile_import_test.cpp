@@ -196,6 +196,13 @@ TEST_F(ProfileImportTest, LeavesNothingBehindWhenItFails) {
     EXPECT_FALSE(fs::exists(data / "x"));
 }
 
+TEST_F(ProfileImportTest, LeavesNothingBehindWhenTheProfileCannotBeStored) {
+    make_archive({"mods/a"});
+    fs::create_directories(data / "profiles.json"); // where the list should be
+    EXPECT_NE(error_of([&] { import(); }), "");
+    EXPECT_TRUE(fs::is_empty(data / "profiles"));
+}
+
 TEST_F(ProfileImportTest, ShowsWhatAnArchiveHoldsAndRuns) {
     const std::string manifest =
         R"({"format":"torvane-pack","name":"N","version":"1.21","loader":"Fabric","minRamMb":1,

@@ -241,6 +241,57 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     EXPECT_EQ(read_file(game.class_path[0]), "loader");
 }
 
+TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
+    minecraft.publish();
+    profile.loader = ModLoader::forge;
+    EXPECT_NE(failure(), "");
+    profile.loader = ModLoader::vanilla;
+    prepare();
+    profile.loader = ModLoader::forge; // without a version of it the plain game starts
+    EXPECT_EQ(names(prepare().class_path), "1.jar 1.jar 1.20.4.jar ");
+
+    profile.loaderVersion = "49";
+    const std::filesystem::path made = shared / "libraries/made.jar";
+    int runs = 0;
+    loaders.install = [&](const Profile&, const std::string&, std::stop_token) {
+        ++runs;
+        write_file_atomic(made, "made");
+        write_file_atomic(
+            shared / "versions/1.20.4-forge-49/1.20.4-forge-49.json",
+            R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4","libraries":[{"name":"m:m:1",
+                              "downloads":{"artifact":{"path":"made.jar","sha1":"","size":4,"url":""}}}]})");
+    };
+    EXPECT_EQ(names(prepare().class_path), "made.jar 1.jar 1.jar ");
+    repair();
+    EXPECT_EQ(runs, 1);
+    std::filesystem::resize_file(made, 2);
+    repair();
+    EXPECT_EQ(read_file(made), "made");
+    EXPECT_EQ(runs, 2);
+}
+
+TEST_F(GamePreparationTest, StartsTheOldestGamesWithJava8Only) {
+    minecraft.record["mainClass"] = "net.minecraft.launchwrapper.Launch";
+    minecraft.record["javaVersion"]["majorVersion"] = 8u;
+    PretendedMinecraft old(internet, "1.5.2");
+    old.record = minecraft.record;
+    old.publish();
+    profile.version = old.version;
+    install_java(data / "java/jre-8", "1.8.0_301");
+    install_java(folder / "home", "17.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    EXPECT_EQ(prepare().java.version, 8u);
+}
+
+TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
+    minecraft.publish();
+    install_java(folder / "home", "21.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    EXPECT_EQ(prepare().java.version, 21u);
+    profile.javaVersion = 17;
+    EXPECT_EQ(prepare().java.version, 17u);
+}
+
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();

@@ -78,6 +78,20 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
     EXPECT_EQ(next.detect_java_status().version, 92u);
 }
 
+TEST_F(JavaTest, WaitsOnceForOneThatHangs) {
+    environment.variables["JAVA_HOME"] = folder / "home";
+    install_program(folder / "home", "echo run >> " + (folder / "runs").string() + "; sleep 1000");
+    install_java(own / "jre-99", "99");
+    for (int launcher = 0; launcher < 2; ++launcher) {
+        JavaRuntimes hasty(data, environment, web, events, std::chrono::milliseconds(500));
+        EXPECT_EQ(hasty.find_java_executable(any_99).path, own / "jre-99/bin/java");
+        EXPECT_EQ(hasty.detect_java_status().version, std::nullopt);
+    }
+    EXPECT_EQ(read_file(folder / "runs"), "run\n");
+    install_java(folder / "home", "99.0.1"); // mended
+    EXPECT_EQ(find(any_99), folder / "home/bin/java");
+}
+
 TEST_F(JavaTest, AsksARealJava) {
     environment.variables["JAVA_TOOL_OPTIONS"] = "-Dx=y"; // Java mentions it before its version
     const JavaRuntimeInfo found = java.find_java_executable(JavaRange{8, {}});

@@ -145,6 +145,16 @@ void TemporaryFile::flush_to_disk() {
     flushed_ = true;
 }
 
+void TemporaryFile::take_free_name() {
+    if (const int error = file_.close()) throw SystemError(error);
+    if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) {
+        kept_ = true;
+        return;
+    }
+    // Network disks don't know this, but they know second names; the first one goes with this object.
+    if (errno != EINVAL || link(path_.c_str(), target_.c_str()) != 0) throw SystemError(errno);
+}
+
 void TemporaryFile::replace_target() {
     if (const int error = file_.close()) throw SystemError(error);
     if (rename(path_.c_str(), target_.c_str()) != 0) throw SystemError(errno);

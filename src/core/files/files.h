@@ -58,6 +58,8 @@ public:
     void flush_to_disk();
     /// Closes the file and renames it over the target. When it was flushed, so is its new name.
     void replace_target();
+    /// The same where nothing has the target's name yet; throws SystemError (EEXIST) otherwise.
+    void take_free_name();
 
 private:
     std::filesystem::path target_, path_;

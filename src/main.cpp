@@ -60,7 +60,9 @@ int main(int count, char** arguments) {
                 [&] { launcher.wait_for_work(); }, STDOUT_FILENO, STDERR_FILENO);
         } else {
             end_like_the_page();
-            serve_page(launcher.commands(), launcher.events(), launcher.tasks(), STDIN_FILENO, STDOUT_FILENO);
+            const auto begin_work = [&] { launcher.resume_downloads(); };
+            serve_page(launcher.commands(), launcher.events(), launcher.tasks(), begin_work, STDIN_FILENO,
+                       STDOUT_FILENO);
         }
         return 0;
     } catch (const std::exception& error) {

@@ -1,6 +1,8 @@
 #include "app/launcher.h"
 
 #include "accounts/account_commands.h"
+#include "core/files/files.h"
+#include "downloads/download_commands.h"
 #include "launch/game_dir_files.h"
 #include "launch/launch_commands.h"
 #include "loaders/loader_commands.h"
@@ -69,7 +71,12 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
       game_launch_(settings_, profiles_, running_games_, preparation_, game_watch_, events_, clock_,
                    environment_),
       launch_preparation_(profiles_, vault_, microsoft_sessions_, minecraft_identity_, social_connection_,
-                          social_session_, game_launch_, tasks_, events_) {
+                          social_session_, game_launch_, tasks_, events_),
+      download_jobs_(profiles_, running_games_, preparation_, java_, loaders_, clock_),
+      downloads_(folders_.launcher_data_dir(), clock_, log_, events_, tasks_,
+                 [this](const DownloadTask& task, const DownloadQueue::Tell& tell, std::stop_token stop) {
+                     return download_jobs_.run(task, tell, stop);
+                 }) {
     add_settings_commands(commands_, settings_, autostart_, [this](const LauncherSettings& saved) {
         profiles_.apply_settings_to_profiles(saved);
     });
@@ -92,7 +99,9 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
         [this](const std::string& profile_id) { return running_games_.begin_profile_launch(profile_id); });
     add_loader_commands(commands_, web_, profiles_, preparation_, java_, loaders_);
     add_launch_commands(commands_, launch_preparation_, running_games_, profiles_);
+    add_download_commands(commands_, downloads_, download_jobs_);
 
+    remove_left_temporary_files(folders_.launcher_data_dir());
     remove_left_argument_files(profiles_);
     microsoft_sessions_.keep_microsoft_session_fresh();
     tasks_.repeat(std::chrono::minutes(1), std::chrono::minutes(1),

@@ -15,6 +15,7 @@
 #include "core/events.h"
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
+#include "downloads/download_jobs.h"
 #include "launch/launch_preparation.h"
 #include "loaders/loader_installation.h"
 #include "platform/autostart.h"
@@ -58,8 +59,15 @@ public:
     Clock& clock() { return clock_; }
     http::Web& web() { return web_; }
 
-    /// Until everything has ended that commands have begun: games.
-    void wait_for_work(std::stop_token stop = {}) { game_watch_.wait_for_all(stop); }
+    /// Goes on with the downloads that were unfinished when the last launcher ended. One that answers a
+    /// single call leaves them alone.
+    void resume_downloads() { downloads_.start(); }
+
+    /// Until everything has ended that commands have begun: downloads and games.
+    void wait_for_work(std::stop_token stop = {}) {
+        downloads_.wait_for_all(stop);
+        game_watch_.wait_for_all(stop);
+    }
 
 private:
     const Environment environment_;
@@ -96,6 +104,8 @@ private:
     GameWatch game_watch_;
     GameLaunch game_launch_;
     LaunchPreparation launch_preparation_;
+    DownloadJobs download_jobs_;
+    DownloadQueue downloads_;
 
     Commands commands_;
     Tasks tasks_;

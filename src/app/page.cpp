@@ -175,10 +175,12 @@ bool LineQueue::write_all(std::string_view text) {
     return true;
 }
 
-void serve_page(const Commands& commands, Events& events, Tasks& tasks, int input, int output) {
+void serve_page(const Commands& commands, Events& events, Tasks& tasks,
+                const std::function<void()>& begin_work, int input, int output) {
     LineQueue lines(output);
     auto subscription = events.listen(
         "", [&](const Event& event) { lines.add(event_line(event), event.name == "game-log-line"); });
+    begin_work();
 
     auto refuse = [&](const json::Value& id, std::string_view text) {
         lines.add(answer(id, "error", json::write_compact_json(text)));

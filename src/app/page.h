@@ -45,8 +45,10 @@ private:
     std::thread writer_;
 };
 
-/// Answers calls until the input ends, then stops the tasks.
-void serve_page(const Commands& commands, Events& events, Tasks& tasks, int input, int output);
+/// Answers calls until the input ends, then stops the tasks. `begin_work` is called once the page hears what
+/// comes of it.
+void serve_page(const Commands& commands, Events& events, Tasks& tasks,
+                const std::function<void()>& begin_work, int input, int output);
 
 /// Runs one command: its result on `output`, events as lines on `errors`. Throws the command's error. Returns
 /// when `wait_for_work` does: the command may have begun something that goes on.

@@ -2,6 +2,14 @@
 
 #include "loaders/loader_versions.h"
 
+std::string install_loader(const Profile& profile, GamePreparation& preparation, JavaRuntimes& java,
+                           LoaderInstallation& installation, std::stop_token stop) {
+    if (profile.loader == ModLoader::vanilla) return profile.version;
+    if (!profile.loaderVersion) throw Error("Keine Loader-Version im Profil gesetzt");
+    const JavaRange range = preparation.suitable_java(profile, stop);
+    return installation.install(profile, java.find_java_executable(range, stop).path, stop);
+}
+
 void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles, GamePreparation& preparation,
                          JavaRuntimes& java, LoaderInstallation& installation) {
     commands.add("get_loader_versions", {"gameVersion", "loader"},
@@ -15,10 +23,6 @@ void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles,
     });
 
     commands.add("install_loader", {"profileId"}, [&](std::stop_token stop, std::string profile_id) {
-        const Profile profile = profiles.find_profile(profile_id);
-        if (profile.loader == ModLoader::vanilla) return profile.version;
-        if (!profile.loaderVersion) throw Error("Keine Loader-Version im Profil gesetzt");
-        const JavaRange range = preparation.suitable_java(profile, stop);
-        return installation.install(profile, java.find_java_executable(range, stop).path, stop);
+        return install_loader(profiles.find_profile(profile_id), preparation, java, installation, stop);
     });
 }

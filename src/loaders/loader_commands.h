@@ -8,3 +8,8 @@
 
 void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles, GamePreparation& preparation,
                          JavaRuntimes& java, LoaderInstallation& installation);
+
+/// What the command `install_loader` does: with a Java of this machine that suits the profile. Gives the name
+/// of the profile's version in "versions".
+std::string install_loader(const Profile& profile, GamePreparation& preparation, JavaRuntimes& java,
+                           LoaderInstallation& installation, std::stop_token stop);

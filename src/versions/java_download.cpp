@@ -94,13 +94,10 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
     throw Error(failure);
 }
 
-/// A folder that goes with everything in it; what a killed program left there goes first.
+/// A folder that goes with everything in it.
 class WorkFolder {
 public:
-    explicit WorkFolder(fs::path path) : path_(std::move(path)) {
-        remove_folder(path_);
-        create_folders(path_);
-    }
+    explicit WorkFolder(fs::path path) : path_(std::move(path)) { create_folders(path_); }
     WorkFolder(const WorkFolder&) = delete;
     ~WorkFolder() {
         std::error_code ignored;
@@ -117,12 +114,13 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
                                                     std::string_view cause) {
     const std::string name = "jre-" + std::to_string(major);
     const OneAtATime::Turn turn = downloads_.wait_for(name, stop);
+    const fs::path work_path = data_dir_ / (name + ".download"); // beside "java", where each folder counts
+    remove_folder(work_path); // left by a launcher that was killed, perhaps when all was done
     if (JavaRuntimeInfo installed = find_managed_java(JavaRange{major, major}, stop); installed.found)
         return installed;
 
     const AdoptiumPackage package = choose_package(web_, major, stop);
     if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
-    const fs::path work_path = data_dir_ / (name + ".download"); // beside "java", where each folder counts
     const fs::path archive = child_of(work_path, package.name);
     const WorkFolder work(work_path);
 

@@ -12,6 +12,8 @@
 
 using namespace std::chrono_literals;
 
+constexpr auto no_work = [] {};
+
 TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
     int in[2], out[2];
     ASSERT_EQ(pipe(in) + pipe(out), 0);
@@ -34,7 +36,7 @@ TEST(Page, AnswersEachCallOnceThoughOneIsSlow) {
              "\n"
              R"({"id":[1],"command":"count"})";
     ASSERT_EQ(write(in[1], calls.data(), calls.size()), static_cast<ssize_t>(calls.size()));
-    std::thread page([&] { serve_page(commands, events, tasks, in[0], out[1]); });
+    std::thread page([&] { serve_page(commands, events, tasks, no_work, in[0], out[1]); });
 
     std::string answers;
     auto read_until = [&](std::size_t lines) {
@@ -79,7 +81,7 @@ TEST(Page, ATaskIsAboutWhatWasThereWhenItsCallCame) {
 {"id":3,"command":"see","args":{"seen":7}})";
     ASSERT_EQ(write(in[1], calls.data(), calls.size()), static_cast<ssize_t>(calls.size()));
     close(in[1]);
-    serve_page(commands, events, tasks, in[0], out[1]);
+    serve_page(commands, events, tasks, no_work, in[0], out[1]);
     char answers[4096];
     const std::string_view text(answers, static_cast<std::size_t>(read(out[0], answers, sizeof answers)));
     EXPECT_NE(text.find(R"({"id":1,"ok":0})"), std::string::npos) << text;

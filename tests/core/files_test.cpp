@@ -116,6 +116,18 @@ TEST(TemporaryFile, IsNamedAfterItsTargetWithAFreshId) {
     EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
+TEST(TemporaryFile, IsRemovedWhenItsWriterWasKilled) {
+    TemporaryFolder folder;
+    const std::string id = "1c199a86-1a26-4977-9dce-37db68a62d23";
+    for (const std::string& name : {"vault." + id + ".tmp", ".hidden." + id + ".tmp"})
+        write_file_atomic(folder / name, "");
+    const std::set<std::string> others = {"notes.tmp", id + ".tmp", "a." + id + ".txt"};
+    for (const std::string& name : others) write_file_atomic(folder / name, "");
+    remove_left_temporary_files(folder);
+    EXPECT_EQ(names_in(folder), others);
+    remove_left_temporary_files(folder / "none");
+}
+
 TEST(ReadFile, TellsAMissingFileFromOneThatCannotBeRead) {
     TemporaryFolder folder;
     EXPECT_EQ(read_file_if_present(folder / "none"), std::nullopt);

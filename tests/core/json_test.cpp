@@ -294,8 +294,21 @@ TEST(Json, TellsTaggedVariantsApartWhereverTheTagStands) {
               "invalid type: integer `5`, expected internally tagged enum Download");
     EXPECT_EQ(error_of_value<Download>(R"(["java"])"),
               "invalid length 0, expected struct variant Download::Java with 1 element");
+    EXPECT_EQ(error_of_value<Download>(R"(["java",21,22])"),
+              "invalid length 2, expected 1 element in sequence");
+    for (const char* text : {R"({"kind":5})", "[5]"}) {
+        EXPECT_EQ(error_of_value<Download>(text), "invalid type: integer `5`, expected variant identifier");
+    }
     EXPECT_EQ(error_of_text<Download>(R"({"kind":"java","kind":"java"})").substr(0, 22),
               "duplicate field `kind`");
+}
+
+TEST(Json, KeepsWhatALaterVersionHasWritten) {
+    const std::string text = R"([{"kind":"java","majorVersion":21},{"kind":"hologram","size":3}])";
+    const auto downloads = json::read_record_text<std::vector<json::OrUnknown<Download>>>(text);
+    EXPECT_TRUE(std::holds_alternative<Download>(downloads[0]));
+    EXPECT_TRUE(std::holds_alternative<json::Value>(downloads[1]));
+    EXPECT_EQ(json::write_compact_json(downloads), text);
 }
 
 TEST(Json, ConvertsARecordAfterReadingIt) {

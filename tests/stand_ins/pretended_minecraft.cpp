@@ -87,3 +87,16 @@ std::string pack_tar_gz(const std::vector<PackedFile>& files) {
     archive_write_free(writer);
     return packed;
 }
+
+std::string publish_java(PretendedInternet& internet, std::uint32_t major) {
+    const std::string version = std::to_string(major), name = "jre-" + version + ".tar.gz";
+    const std::string program = "#!/bin/sh\necho 'openjdk version \"" + version + ".0.2\"' >&2\n";
+    const std::string archive = pack_tar_gz({{"jdk/bin/java", program, true}});
+    json::Value offer;
+    offer["binary"]["package"] = json::Object{
+        {"link", "https://files.example.net/" + name}, {"name", name}, {"checksum", sha256_hex(archive)}};
+    internet.answer("api.adoptium.net", "/v3/assets/latest/" + version + "/hotspot",
+                    PretendedAnswer{.body = json::write_compact_json(json::Value(json::Array{offer}))});
+    internet.answer("files.example.net", "/" + name, PretendedAnswer{.body = archive});
+    return archive;
+}

@@ -50,3 +50,7 @@ struct PackedFile {
     std::string link_target = {}; // makes it a link
 };
 std::string pack_tar_gz(const std::vector<PackedFile>& files);
+
+/// Serves a runtime that says it is this Java, as "https://files.example.net/jre-21.tar.gz". Gives the
+/// archive.
+std::string publish_java(PretendedInternet& internet, std::uint32_t major);

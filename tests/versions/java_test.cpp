@@ -143,9 +143,12 @@ TEST_F(JavaDownloadTest, InstallsADevelopmentKitWhereThereIsNoRuntime) {
     EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/absolute"));
     EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
 
+    // Also when a launcher was killed just after it.
+    write_file_atomic(data / "jre-21.download/jdk.tar.gz", "");
     heard.clear();
     requests();
     EXPECT_EQ(java.download_java_runtime(21).path, installed.path);
+    EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
     EXPECT_EQ(requests(), "");
     EXPECT_TRUE(heard.empty());
 }

@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 
 #include "core/crypto/crypto.h"
+#include "core/text/text.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -100,6 +101,17 @@ std::optional<fs::path> path_inside(const fs::path& folder, std::string_view nam
         inside.size() >= 2 && inside[1] == ':' && std::isalpha(static_cast<unsigned char>(inside[0]));
     if (inside.empty() || drive) return std::nullopt;
     return folder / inside;
+}
+
+void remove_left_temporary_files(const fs::path& folder) {
+    std::error_code error;
+    fs::directory_iterator entry(folder, error);
+    for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
+        const fs::path& path = entry->path();
+        const std::string id = path.stem().extension();
+        std::error_code ignored;
+        if (path.extension() == ".tmp" && !id.empty() && is_uuid(id.substr(1))) fs::remove(path, ignored);
+    }
 }
 
 TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(behind_links(target)) {

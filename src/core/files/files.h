@@ -67,3 +67,6 @@ private:
     bool flushed_ = false;
     bool kept_ = false;
 };
+
+/// Removes the temporary files that killed writers have left in a folder. Nobody may write there meanwhile.
+void remove_left_temporary_files(const std::filesystem::path& folder);

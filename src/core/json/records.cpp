@@ -12,9 +12,9 @@ constexpr std::size_t most_fields = 128;
 
 std::string struct_text(const Info& info) { return "struct " + std::string(info.name); }
 
-std::string length_text(const Info& info) {
+std::string count_text(const Info& info) {
     std::size_t count = info.fields.size();
-    return struct_text(info) + " with " + std::to_string(count) + (count == 1 ? " element" : " elements");
+    return std::to_string(count) + (count == 1 ? " element" : " elements");
 }
 
 bool names(const Field& field, std::string_view key) {
@@ -95,7 +95,7 @@ void read_members(Reader& reader, const Info& info, void* record, std::string_vi
     if (info.finish != nullptr) info.finish(record);
 }
 
-void read_elements(Reader& reader, const Info& info, void* record) {
+void read_elements(Reader& reader, const Info& info, void* record, bool after_tag) {
     const std::size_t length = reader.known_length();
     bool ended = false;
     for (std::size_t i = 0; i < info.fields.size(); ++i) {
@@ -103,11 +103,16 @@ void read_elements(Reader& reader, const Info& info, void* record) {
         if (!ended)
             read_field(reader, info.fields[i], record);
         else if (info.fields[i].presence != Field::Presence::defaulted) {
-            reader.fail("invalid length " + std::to_string(i) + ", expected " + length_text(info));
+            reader.fail("invalid length " + std::to_string(i) + ", expected " + struct_text(info) + " with " +
+                        count_text(info));
         }
     }
     if (!ended && reader.element()) {
         if (reader.over_text()) reader.fail("trailing characters");
+        if (after_tag) {
+            reader.fail("invalid length " + std::to_string(length - 1) + ", expected " + count_text(info) +
+                        " in sequence");
+        }
         reader.fail("invalid length " + std::to_string(length) + ", expected fewer elements in array");
     }
     if (info.finish != nullptr) info.finish(record);
@@ -221,7 +226,9 @@ std::size_t read_tag(Reader& reader, Tagged tagged, std::span<const std::string_
     int count = 1;
     if (in_array) {
         if (!reader.element()) reader.fail("missing field `" + std::string(tagged.tag) + "`");
-        read(reader, name);
+        const Token variant = reader.next();
+        if (variant.kind != Token::Kind::string) reader.fail_type(variant, "variant identifier");
+        name = variant.text;
     } else {
         if (token.kind != Token::Kind::object) {
             reader.fail_type(token, "internally tagged enum " + std::string(tagged.name));

@@ -155,6 +155,10 @@ struct Tagged {
 template <class T>
 struct Describe;
 
+/// A T, or what can't be read as one. A later version may have written it, and gets it back as it was.
+template <class T>
+using OrUnknown = std::variant<T, Value>;
+
 template <class T>
 concept Record = requires {
     Describe<T>::info;
@@ -197,7 +201,7 @@ inline Value parse(std::string_view text) { return read_record_text<Value>(text)
 void read_record(Reader& reader, const Info& info, void* record);
 /// The members of an object just entered (or the rest of an array), but for the tag.
 void read_members(Reader& reader, const Info& info, void* record, std::string_view tag = {});
-void read_elements(Reader& reader, const Info& info, void* record);
+void read_elements(Reader& reader, const Info& info, void* record, bool after_tag = false);
 void write_record(Writer& writer, const Info& info, const void* record, Tagged tagged = {},
                   std::string_view variant = {});
 
@@ -223,6 +227,10 @@ template <class T>
 inline constexpr bool is_optional = false;
 template <class T>
 inline constexpr bool is_optional<std::optional<T>> = true;
+template <class T>
+inline constexpr bool is_or_unknown = false;
+template <class T>
+inline constexpr bool is_or_unknown<OrUnknown<T>> = true;
 template <class T>
 inline constexpr bool is_list = false;
 template <class T>
@@ -294,6 +302,14 @@ void read(Reader& reader, T& into) {
         }
     } else if constexpr (std::is_same_v<T, Value>) {
         read_value(reader, into);
+    } else if constexpr (is_or_unknown<T>) {
+        Value value;
+        read_value(reader, value);
+        try {
+            into = read_record_value<std::variant_alternative_t<0, T>>(value);
+        } catch (const ReadError&) {
+            into = std::move(value);
+        }
     } else if constexpr (is_map<T>) {
         Token token = reader.next();
         if (token.kind != Token::Kind::object) reader.fail_type(token, "a map");
@@ -319,7 +335,7 @@ void read(Reader& reader, T& into) {
                 auto& variant = into.template emplace<position>();
                 const Info& info = Describe<std::remove_reference_t<decltype(variant)>>::info;
                 if (in_array)
-                    read_elements(reader, info, &variant);
+                    read_elements(reader, info, &variant, true);
                 else
                     read_members(reader, info, &variant, Describe<T>::tagged.tag);
             };
@@ -360,6 +376,8 @@ void write(Writer& writer, const T& value) {
         writer.end_array();
     } else if constexpr (std::is_same_v<T, Value>) {
         write_value(writer, value);
+    } else if constexpr (is_or_unknown<T>) {
+        std::visit([&](const auto& held) { write(writer, held); }, value);
     } else if constexpr (is_map<T>) {
         writer.begin_object();
         for (const auto& [key, item] : value) {

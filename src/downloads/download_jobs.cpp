@@ -1,0 +1,141 @@
+#include "downloads/download_jobs.h"
+
+#include "core/crypto/crypto.h"
+#include "loaders/loader_commands.h"
+
+namespace {
+
+/// One function for each kind of request.
+template <class... Functions>
+struct ForEachKind : Functions... {
+    using Functions::operator()...;
+};
+
+std::string content_kind_label(const std::optional<std::string>& kind) {
+    if (kind == "shader") return "Shader";
+    if (kind == "resourcepack") return "Resourcepack";
+    if (kind == "modpack") return "Modpack";
+    return "Mod";
+}
+
+/// What an imported file is called: as its profile will be, else as it is called on the disk.
+std::string import_name(const std::optional<std::string>& profile_name, const std::filesystem::path& file) {
+    if (profile_name) return *profile_name;
+    const std::filesystem::path name = (file.has_filename() ? file : file.parent_path()).filename();
+    return name.empty() || name == ".." ? file : name;
+}
+
+} // namespace
+
+DownloadJobs::DownloadJobs(Profiles& profiles, RunningGames& running, GamePreparation& preparation,
+                           JavaRuntimes& java, LoaderInstallation& loaders, const Clock& clock)
+    : profiles_(profiles), running_(running), preparation_(preparation), java_(java), loaders_(loaders),
+      clock_(clock) {}
+
+// The list --------------------------------------------------------------------------------------------------
+
+DownloadTask DownloadJobs::new_task(const DownloadRequest& request, std::optional<std::uint64_t> scheduled_at,
+                                    std::stop_token stop) {
+    DownloadTask task;
+    task.id = random_uuid();
+    task.label = label_of(request);
+    task.request = request;
+    task.detail = "Wartet auf Download";
+    task.scheduledAt = scheduled_at;
+    task.createdAt = clock_.unix_seconds();
+    if (scheduled_at && *scheduled_at > task.createdAt) task.status = DownloadTaskStatus::scheduled;
+
+    const auto* java = std::get_if<JavaRequest>(&request);
+    if (java != nullptr &&
+        java_.find_managed_java(JavaRange{java->majorVersion, java->majorVersion}, stop).found) {
+        task.status = DownloadTaskStatus::completed;
+        task.progress = 100;
+        task.detail = "Java ist bereits installiert";
+        task.startedAt = task.finishedAt = task.createdAt;
+    }
+    return task;
+}
+
+std::optional<Profile> DownloadJobs::find_profile(const std::optional<std::string>& id) {
+    if (!id) return {};
+    try {
+        return profiles_.find_profile(*id);
+    } catch (const Error&) {
+        return {};
+    }
+}
+
+std::string DownloadJobs::label_of(const DownloadRequest& request) {
+    auto mod = [this](const auto& wanted, const std::string& platform, const std::string& id) {
+        const std::optional<Profile> profile = find_profile(wanted.profileId);
+        return content_kind_label(wanted.contentType) + " (" + platform + ") · " + id + " → " +
+               (profile ? profile->name : "neues Profil");
+    };
+    const ForEachKind label{
+        [&](const ProfileRequest& wanted) {
+            const std::optional<Profile> profile = find_profile(wanted.profileId);
+            if (!profile) throw Error("Profil nicht gefunden");
+            return "Minecraft " + profile->version + " · " + profile->name;
+        },
+        [](const ModpackRequest& wanted) {
+            return "Modpack · " + wanted.profileName.value_or(wanted.modpackId);
+        },
+        [&](const ModrinthModRequest& wanted) { return mod(wanted, "Modrinth", wanted.versionId); },
+        [&](const CurseforgeModRequest& wanted) {
+            return mod(wanted, "CurseForge", std::to_string(wanted.fileId));
+        },
+        [](const MrpackImportRequest& wanted) {
+            return "Modpack-Import · " + import_name(wanted.profileName, wanted.mrpackPath);
+        },
+        [](const CurseforgeImportRequest& wanted) {
+            return "CF-Import · " + import_name(wanted.profileName, wanted.zipPath);
+        },
+        [](const JavaRequest& wanted) {
+            return "Java " + std::to_string(wanted.majorVersion) + " herunterladen";
+        },
+        [&](const LoaderRequest& wanted) {
+            const std::optional<Profile> profile = find_profile(wanted.profileId);
+            if (!profile) return "Mod-Loader · " + wanted.profileId;
+            return "Mod-Loader · " + profile->name + " · " +
+                   std::string(loader_display_name(profile->loader));
+        },
+    };
+    return std::visit(label, request);
+}
+
+// The work --------------------------------------------------------------------------------------------------
+
+JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell& tell,
+                             std::stop_token stop) {
+    const auto* request = std::get_if<DownloadRequest>(&task.request);
+    if (request == nullptr) throw Error(unreadable_download);
+    const ForEachKind job{
+        [&](const ProfileRequest& wanted) -> JobOutcome {
+            prepare_profile_files(wanted.profileId, task.id, stop);
+            return {};
+        },
+        [&](const JavaRequest& wanted) -> JobOutcome {
+            java_.download_java_runtime(wanted.majorVersion, stop, task.id);
+            tell({100, "Java " + std::to_string(wanted.majorVersion) + " ist installiert"});
+            return {};
+        },
+        [&](const LoaderRequest& wanted) -> JobOutcome {
+            install_loader(profiles_.find_profile(wanted.profileId), preparation_, java_, loaders_, stop);
+            return {};
+        },
+        [](const auto&) -> JobOutcome {
+            throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
+        },
+    };
+    return std::visit(job, *request);
+}
+
+void DownloadJobs::prepare_profile_files(const std::string& profile_id, const std::string& cause,
+                                         std::stop_token stop) {
+    const Profile profile = profiles_.find_profile(profile_id);
+    const std::shared_ptr<void> launch = running_.begin_profile_launch(profile_id);
+    GamePreparation::Options options;
+    options.prepares_only = true;
+    options.cause = cause;
+    preparation_.prepare(profile, options, stop);
+}

@@ -1,0 +1,309 @@
+#include "downloads/download_queue.h"
+
+#include "core/crypto/crypto.h"
+#include "core/files/files.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+using Status = DownloadTaskStatus;
+
+namespace {
+
+constexpr std::uint64_t longest_pause = 30;      // seconds; the user may set his clock
+constexpr std::chrono::seconds between_saves(1); // of mere progress
+
+struct ModpackInstallIssues {
+    std::string profileId;
+    std::vector<std::string> failedFiles;
+};
+
+/// What can be read of a damaged list. An entry that can't be stays as a failed download.
+std::vector<DownloadTask> read_what_is_whole(std::string_view text, std::uint64_t now) {
+    std::vector<DownloadTask> tasks;
+    json::Array entries;
+    try {
+        entries = json::read_record_text<json::Array>(text);
+    } catch (const json::ReadError&) {
+        return tasks;
+    }
+    for (json::Value& entry : entries) {
+        try {
+            tasks.push_back(json::read_record_value<DownloadTask>(entry));
+        } catch (const json::ReadError&) {
+            DownloadTask& task = tasks.emplace_back();
+            task.id = random_uuid();
+            task.label = entry.text_at("label");
+            if (task.label.empty()) task.label = "Unbekannter Download";
+            task.request = json::read_record_value<decltype(task.request)>(entry["request"]);
+            task.status = Status::failed;
+            task.detail = "Download fehlgeschlagen";
+            task.error = unreadable_download;
+            task.createdAt = now;
+        }
+    }
+    return tasks;
+}
+
+template <class Matches>
+DownloadTask* find_task(std::vector<DownloadTask>& tasks, Matches matches) {
+    const auto found = std::find_if(tasks.begin(), tasks.end(), matches);
+    return found == tasks.end() ? nullptr : &*found;
+}
+
+} // namespace
+
+template <>
+struct json::Describe<ModpackInstallIssues> {
+    using R = ModpackInstallIssues;
+    static constexpr Field fields[] = {field<&R::profileId>("profileId"),
+                                       field<&R::failedFiles>("failedFiles")};
+    static constexpr Info info{"ModpackInstallIssues", fields};
+};
+
+DownloadQueue::DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock,
+                             DiagnosticLog& log, Events& events, Tasks& tasks, Job job)
+    : file_(launcher_data_dir / "downloads.json"), clock_(clock), log_(log), events_(events), tasks_(tasks),
+      job_(std::move(job)), progress_(events) {
+    load_download_tasks();
+}
+
+// The file --------------------------------------------------------------------------------------------------
+
+void DownloadQueue::load_download_tasks() {
+    std::string text;
+    try {
+        std::optional<std::string> found = read_file_if_present(file_);
+        if (!found) return;
+        text = std::move(*found);
+        if (!is_valid_utf8(text)) throw json::ReadError("stream did not contain valid UTF-8");
+        queue_.tasks = json::read_record_text<std::vector<DownloadTask>>(text);
+    } catch (const Error&) {
+        queue_.tasks = read_what_is_whole(text, clock_.unix_seconds());
+        try {
+            set_aside_damaged(file_, clock_, log_);
+        } catch (const Error&) {
+            // A folder in which nothing can be renamed takes no new file either.
+        }
+        save_download_tasks();
+    }
+    for (DownloadTask& task : queue_.tasks) {
+        if (task.status != Status::active) continue;
+        task.status = Status::queued;
+        task.detail = "Nach Launcher-Neustart fortgesetzt";
+    }
+}
+
+void DownloadQueue::save_download_tasks() {
+    saved_at_ = clock_.steady_now();
+    try {
+        write_json_atomic(file_, queue_.tasks);
+    } catch (const Error& error) {
+        log_.write_diagnostic_log("downloads", "downloads.json konnte nicht gespeichert werden: " +
+                                                   std::string(error.what()));
+    }
+}
+
+void DownloadQueue::count_tasks() {
+    queue_.activeCount = queue_.pendingCount = 0;
+    for (const DownloadTask& task : queue_.tasks) {
+        queue_.activeCount += task.status == Status::active;
+        queue_.pendingCount += task.status == Status::queued || task.status == Status::scheduled;
+    }
+}
+
+void DownloadQueue::send_download_state() {
+    count_tasks();
+    events_.send("download-manager-update", queue_);
+}
+
+void DownloadQueue::publish_download_state() {
+    save_download_tasks();
+    send_download_state();
+    changed_.notify_all();
+}
+
+// What the player does --------------------------------------------------------------------------------------
+
+void DownloadQueue::add(const DownloadTask& task) {
+    std::lock_guard lock(mutex_);
+    queue_.tasks.push_back(task);
+    asked_for_.insert(task.id);
+    wakeup_ = true;
+    publish_download_state();
+}
+
+void DownloadQueue::retry_download(const std::string& id) {
+    std::lock_guard lock(mutex_);
+    DownloadTask* task = find(id);
+    if (task == nullptr) throw Error("Download nicht gefunden");
+    DownloadTask again;
+    again.id = task->id;
+    again.label = task->label;
+    again.request = task->request;
+    again.createdAt = task->createdAt;
+    again.detail = "Wird erneut versucht";
+    *task = std::move(again);
+    asked_for_.insert(id);
+    wakeup_ = true;
+    publish_download_state();
+}
+
+void DownloadQueue::clear_download_history() {
+    std::lock_guard lock(mutex_);
+    std::erase_if(queue_.tasks, [](const DownloadTask& task) { return task.status == Status::completed; });
+    publish_download_state();
+}
+
+void DownloadQueue::clear_failed_download(const std::string& id) {
+    std::lock_guard lock(mutex_);
+    const std::size_t removed = std::erase_if(queue_.tasks, [&](const DownloadTask& task) {
+        return task.id == id && task.status == Status::failed;
+    });
+    if (removed == 0) throw Error("Fehlgeschlagener Download nicht gefunden");
+    publish_download_state();
+}
+
+DownloadQueueSnapshot DownloadQueue::snapshot() {
+    std::lock_guard lock(mutex_);
+    count_tasks();
+    return queue_;
+}
+
+DownloadTask* DownloadQueue::find(std::string_view id) {
+    return find_task(queue_.tasks, [&](const DownloadTask& task) { return task.id == id; });
+}
+
+DownloadTask* DownloadQueue::find(Status status) {
+    return find_task(queue_.tasks, [&](const DownloadTask& task) { return task.status == status; });
+}
+
+// The work --------------------------------------------------------------------------------------------------
+
+void DownloadQueue::start() {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(started_, true)) return;
+    tasks_.start([this](std::stop_token stop) { run_download_worker(stop); });
+    tasks_.start([this](std::stop_token stop) { tell_progress(stop); });
+}
+
+void DownloadQueue::wait_for_all(std::stop_token stop) {
+    const auto all_ended = [this] {
+        return std::none_of(queue_.tasks.begin(), queue_.tasks.end(), [this](const DownloadTask& task) {
+            return asked_for_.contains(task.id) && task.status != Status::completed &&
+                   task.status != Status::failed;
+        });
+    };
+    std::unique_lock lock(mutex_);
+    if (all_ended()) return;
+    lock.unlock();
+    start();
+    lock.lock();
+    changed_.wait(lock, stop, all_ended);
+}
+
+void DownloadQueue::run_download_worker(std::stop_token stop) {
+    while (const std::optional<DownloadTask> task = take_next(stop)) {
+        JobOutcome outcome;
+        std::optional<std::string> error;
+        try {
+            outcome = job_(
+                *task, [this](TaskProgress progress) { progress_.tell(std::move(progress)); }, stop);
+        } catch (const std::exception& failure) {
+            error = failure.what();
+        } catch (...) {
+            error = "Unbekannter Fehler";
+        }
+        // It still counts as active, so the next launcher runs it again.
+        if (error && stop.stop_requested()) return;
+        complete(*task, outcome, error);
+    }
+}
+
+std::optional<DownloadTask> DownloadQueue::take_next(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    while (!stop.stop_requested()) {
+        const std::uint64_t now = clock_.unix_seconds();
+        std::uint64_t pause = longest_pause;
+        for (DownloadTask& task : queue_.tasks) {
+            if (task.status != Status::scheduled || !task.scheduledAt) continue;
+            if (*task.scheduledAt <= now)
+                task.status = Status::queued;
+            else
+                pause = std::min(pause, *task.scheduledAt - now);
+        }
+        if (DownloadTask* task = find(Status::queued)) {
+            task->status = Status::active;
+            task->progress = 1;
+            task->detail = "Download wird vorbereitet";
+            task->startedAt = now;
+            progress_.follow(*task);
+            publish_download_state();
+            return *task;
+        }
+        wakeup_ = false;
+        changed_.wait_for(lock, stop, std::chrono::seconds(pause), [this] { return wakeup_; });
+    }
+    return {};
+}
+
+void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcome,
+                             const std::optional<std::string>& error) {
+    std::lock_guard lock(mutex_);
+    if (show_progress()) send_download_state();
+
+    DownloadTask* task = find(Status::active);
+    if (task == nullptr) task = find(taken.id); // it was to be tried again meanwhile
+    if (task == nullptr) return;
+    task->finishedAt = clock_.unix_seconds();
+    task->error = error;
+    if (error) {
+        task->status = Status::failed;
+        task->detail = "Download fehlgeschlagen";
+    } else {
+        task->status = Status::completed;
+        task->progress = 100;
+        task->detail = "Download abgeschlossen";
+        if (outcome) show_modpack(*task, *outcome);
+    }
+    publish_download_state();
+}
+
+void DownloadQueue::show_modpack(DownloadTask& task, const InstalledModpack& modpack) {
+    task.manualDownloads = modpack.manualDownloads;
+    task.failedFiles = modpack.failedFiles;
+    task.targetProfileName = modpack.profileName;
+    task.targetProfileId = modpack.profileId;
+    task.detail = "Modpack vollständig importiert";
+    if (!task.manualDownloads.empty() || !task.failedFiles.empty()) {
+        task.detail = "Modpack importiert · " + std::to_string(task.manualDownloads.size()) +
+                      " manuelle Nachträge · " + std::to_string(task.failedFiles.size()) + " weitere Fehler";
+    }
+    if (!task.failedFiles.empty())
+        events_.send("torvane-modpack-install-issues",
+                     ModpackInstallIssues{modpack.profileId, modpack.failedFiles});
+}
+
+bool DownloadQueue::show_progress() {
+    const std::optional<TaskProgress> news = progress_.take_news();
+    DownloadTask* task = find(Status::active);
+    if (!news || task == nullptr) return false;
+    task->progress = news->percent;
+    task->detail = news->detail;
+    return true;
+}
+
+/// Beside the worker, so that no transfer waits for the page's list or for the disk.
+void DownloadQueue::tell_progress(std::stop_token stop) {
+    using namespace std::chrono;
+    while (progress_.wait_for_news(stop)) {
+        std::unique_lock lock(mutex_);
+        if (!show_progress()) continue;
+        const auto begin = steady_clock::now();
+        if (clock_.steady_now() - saved_at_ >= between_saves) save_download_tasks();
+        send_download_state();
+        lock.unlock();
+        // A history of many thousand downloads takes its time. It mustn't take all of it.
+        sleep_for(duration_cast<milliseconds>(4 * (steady_clock::now() - begin)), stop);
+    }
+}

@@ -1,0 +1,94 @@
+// The downloads and installations that wait for their turn: shown to the player as a list, worked off one
+// after another, and kept in downloads.json, so that the next launcher goes on where this one ended.
+#pragma once
+
+#include "core/clock.h"
+#include "core/diagnostic_log.h"
+#include "core/events.h"
+#include "core/tasks/tasks.h"
+#include "downloads/download_records.h"
+#include "downloads/progress_mirror.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+
+/// A profile that a modpack was put into, and what is missing there.
+struct InstalledModpack {
+    std::string profileId;
+    std::string profileName;
+    std::vector<CurseForgeManualDownload> manualDownloads;
+    std::vector<std::string> failedFiles;
+};
+
+/// What there is to tell of a job that succeeded.
+using JobOutcome = std::optional<InstalledModpack>;
+
+class DownloadQueue {
+public:
+    using Tell = std::function<void(TaskProgress)>;
+    /// Does what a task asks for. Its events name the task as their cause; `tell` is for steps without one.
+    /// It throws the text for the user.
+    using Job = std::function<JobOutcome(const DownloadTask& task, const Tell& tell, std::stop_token stop)>;
+
+    /// Reads the list. Nothing runs before start().
+    DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock, DiagnosticLog& log,
+                  Events& events, Tasks& tasks, Job job);
+
+    /// Begins to work, with what the launcher before left unfinished.
+    void start();
+
+    void add(const DownloadTask& task);
+    /// Puts a task back to its beginning, whatever became of it. Throws "Download nicht gefunden".
+    void retry_download(const std::string& id);
+    /// Forgets all that are completed.
+    void clear_download_history();
+    /// Throws "Fehlgeschlagener Download nicht gefunden".
+    void clear_failed_download(const std::string& id);
+    DownloadQueueSnapshot snapshot();
+
+    /// Until all have ended that were added or tried again by this launcher; starts when there are any.
+    void wait_for_all(std::stop_token stop);
+
+private:
+    void load_download_tasks();
+    void run_download_worker(std::stop_token stop);
+    void tell_progress(std::stop_token stop);
+    /// Waits for a task whose turn it is. Nothing when it was asked to stop.
+    std::optional<DownloadTask> take_next(std::stop_token stop);
+    void complete(const DownloadTask& taken, const JobOutcome& outcome,
+                  const std::optional<std::string>& error);
+
+    // All these are called with the lock held.
+    DownloadTask* find(std::string_view id);
+    DownloadTask* find(DownloadTaskStatus status);
+    /// False when there is nothing new to show.
+    bool show_progress();
+    void show_modpack(DownloadTask& task, const InstalledModpack& modpack);
+    void count_tasks();
+    /// Follows every change.
+    void publish_download_state();
+    void save_download_tasks();
+    void send_download_state();
+
+    const std::filesystem::path file_;
+    const Clock& clock_;
+    DiagnosticLog& log_;
+    Events& events_;
+    Tasks& tasks_;
+    const Job job_;
+    ProgressMirror progress_;
+
+    std::mutex mutex_; // guards what follows; held from a change until it is stored and told
+    std::condition_variable_any changed_;
+    DownloadQueueSnapshot queue_;
+    std::set<std::string> asked_for_; // since this launcher began
+    std::chrono::steady_clock::time_point saved_at_{};
+    bool started_ = false;
+    bool wakeup_ = false; // the worker is to look at the list again
+};

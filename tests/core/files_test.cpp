@@ -1,7 +1,10 @@
+#include "core/files/descriptor.h"
 #include "core/files/files.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
+
+#include <fcntl.h>
 
 #include <sys/stat.h>
 
@@ -114,6 +117,18 @@ TEST(TemporaryFile, IsNamedAfterItsTargetWithAFreshId) {
         EXPECT_EQ(name.size(), target == longest ? 255 : beginning.size() + 36 + 4) << name;
     }
     EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(TemporaryFile, HasNoNameThatAKilledWriterCouldLeaveBehind) {
+    TemporaryFolder folder;
+    const Descriptor nameless(open(folder.path().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (nameless.number() < 0) GTEST_SKIP() << "this file system knows no files without a name";
+    TemporaryFile file(folder / "client.jar");
+    file.write("half of it");
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+    file.replace_target();
+    EXPECT_EQ(names_in(folder), std::set<std::string>{"client.jar"});
+    EXPECT_EQ(read_file(folder / "client.jar"), "half of it");
 }
 
 TEST(TemporaryFile, IsRemovedWhenItsWriterWasKilled) {

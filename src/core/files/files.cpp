@@ -114,6 +114,12 @@ void remove_left_temporary_files(const fs::path& folder) {
     }
 }
 
+/// None where the file system or the system can't do it.
+static Descriptor open_nameless(const fs::path& folder, mode_t mode) {
+    static const bool can_be_named = access("/proc/self/fd", X_OK) == 0;
+    return Descriptor(can_be_named ? open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode) : -1);
+}
+
 TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(behind_links(target)) {
     if (!target_.has_filename()) throw Error("Ungültiger Pfad");
     if (target_.has_parent_path()) {
@@ -129,13 +135,25 @@ TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(be
     const bool keeps_mode = exists && access == Access::everybody;
     const mode_t mode = access == Access::owner_only ? 0600 : keeps_mode ? replaced.st_mode & 0777 : 0666;
     path_ = temporary_path(target_);
-    file_ = open_file(path_, O_RDWR | O_CREAT | O_EXCL, mode);
+    file_ = open_nameless(target_.has_parent_path() ? target_.parent_path() : ".", mode);
+    if (file_.number() < 0) {
+        file_ = open_file(path_, O_RDWR | O_CREAT | O_EXCL, mode);
+        named_ = true;
+    }
     // The user's mask may have taken bits that the replaced file has.
     if (keeps_mode) fchmod(file_.number(), mode);
 }
 
 TemporaryFile::~TemporaryFile() {
-    if (!kept_) unlink(path_.c_str());
+    if (named_ && !kept_) unlink(path_.c_str());
+}
+
+void TemporaryFile::take_name() {
+    if (named_) return;
+    const std::string nameless = "/proc/self/fd/" + std::to_string(file_.number());
+    if (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0)
+        throw SystemError(errno);
+    named_ = true;
 }
 
 void TemporaryFile::write(std::string_view bytes) { write_all(file_.number(), bytes); }
@@ -146,6 +164,7 @@ void TemporaryFile::flush_to_disk() {
 }
 
 void TemporaryFile::take_free_name() {
+    take_name();
     if (const int error = file_.close()) throw SystemError(error);
     if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) {
         kept_ = true;
@@ -156,6 +175,7 @@ void TemporaryFile::take_free_name() {
 }
 
 void TemporaryFile::replace_target() {
+    take_name();
     if (const int error = file_.close()) throw SystemError(error);
     if (rename(path_.c_str(), target_.c_str()) != 0) throw SystemError(errno);
     kept_ = true;

@@ -42,12 +42,13 @@ std::filesystem::path set_aside_damaged(const std::filesystem::path& store, cons
 /// and empty parts are dropped. Looks at the text alone.
 std::optional<std::filesystem::path> path_inside(const std::filesystem::path& folder, std::string_view name);
 
-/// A temporary file beside its target, gone again unless it is renamed into place.
+/// A temporary file beside its target, gone again unless it is renamed into place. Where the file system can,
+/// it has no name until then, so that a killed writer leaves nothing behind.
 class TemporaryFile {
 public:
-    /// Makes a new, empty file named like the target with a fresh id and "tmp" as its extension, and missing
-    /// folders. A target that is a link stays one: what it points to is replaced. The new file has the mode
-    /// of the one that it replaces.
+    /// Makes a new, empty file, and missing folders. Its name is the target's with a fresh id and "tmp" as
+    /// its extension. A target that is a link stays one: what it points to is replaced. The new file has the
+    /// mode of the one that it replaces.
     explicit TemporaryFile(const std::filesystem::path& target, Access access = Access::everybody);
     TemporaryFile(const TemporaryFile&) = delete;
     ~TemporaryFile();
@@ -62,8 +63,11 @@ public:
     void take_free_name();
 
 private:
+    void take_name();
+
     std::filesystem::path target_, path_;
     Descriptor file_;
+    bool named_ = false;
     bool flushed_ = false;
     bool kept_ = false;
 };

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <future>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -155,18 +156,19 @@ TEST_F(DownloadQueueTest, RunsScheduledTasksInTheirTime) {
         later.scheduledAt = clock.unix_seconds() + hours * 3600;
         queue->add(later);
     }
+    auto wait_until_completed = [&](const std::string& id) {
+        while (list().find(id + " completed") == std::string::npos)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
     queue->start();
-    forget_events();
     queue->add(task("d"));
-    wait_for(R"("activeCount":0,"pendingCount":3)");
-    forget_events();
+    wait_until_completed("d");
     clock.advance(1h);
     queue->add(task("e"));
-    wait_for(R"("activeCount":0,"pendingCount":2)");
-    forget_events();
+    wait_until_completed("e");
     clock.advance(1h);
     queue->retry_download("d");
-    wait_for(R"("activeCount":0,"pendingCount":1)");
+    wait_until_completed("d");
     EXPECT_EQ(ran, "dbead");
 }
 

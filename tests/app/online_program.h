@@ -27,7 +27,7 @@ public:
         for (;;) {
             const json::Value said = next();
             if (const json::Value* result = said.find("ok")) return *result;
-            if (said.find("error")) throw std::runtime_error(command + ": " + said.text_at("error"));
+            if (said.find("error")) throw Error(command + ": " + said.text_at("error"));
         }
     }
 

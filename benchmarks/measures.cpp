@@ -44,6 +44,6 @@ void run_program(std::vector<std::string> arguments, const std::filesystem::path
     program.arguments = std::move(arguments);
     program.folder = folder;
     program.variables = Environment::of_process().variables;
-    const Finished finished = run_process(std::move(program), std::chrono::minutes(10));
+    const FinishedProcess finished = run_process(std::move(program), std::chrono::minutes(10));
     if (finished.exit.code != 0) throw std::runtime_error(finished.errors);
 }

@@ -51,21 +51,15 @@ std::vector<Project> five_megabytes_of_projects() {
 
 template <>
 struct json::Describe<Author> {
-    static constexpr Field fields[] = {field<&Author::name>("name"), field<&Author::url>("url")};
+    static constexpr Field fields[] = {field<&Author::name>(), field<&Author::url>()};
     static constexpr Info info{"Author", fields};
 };
 template <>
 struct json::Describe<Project> {
     static constexpr Field fields[] = {
-        field<&Project::id>("id"),
-        field<&Project::title>("title"),
-        field<&Project::description>("description"),
-        field<&Project::categories>("categories"),
-        field<&Project::downloads>("downloads"),
-        field<&Project::rating>("rating"),
-        field<&Project::open>("open"),
-        field<&Project::rank>("rank"),
-        field<&Project::authors>("authors"),
+        field<&Project::id>(),         field<&Project::title>(),     field<&Project::description>(),
+        field<&Project::categories>(), field<&Project::downloads>(), field<&Project::rating>(),
+        field<&Project::open>(),       field<&Project::rank>(),      field<&Project::authors>(),
     };
     static constexpr Info info{"Project", fields};
 };

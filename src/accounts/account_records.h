@@ -36,12 +36,12 @@ struct TorvaneAccount {
 };
 
 /// What Spotify gave the launcher.
-struct Credentials {
+struct SpotifyCredentials {
     std::string access;
     std::string refresh;
     std::uint64_t expires = 0; // Unix seconds
 
-    bool operator==(const Credentials&) const = default;
+    bool operator==(const SpotifyCredentials&) const = default;
 };
 
 /// The content of the vault.
@@ -51,7 +51,7 @@ struct SavedAccounts {
     std::optional<std::string> activeMicrosoftUuid;
     std::optional<TorvaneAccount> torvaneAccount;
     std::optional<std::string> socialRefreshToken; // of the session with the maker's service
-    std::optional<Credentials> spotifyCredentials;
+    std::optional<SpotifyCredentials> spotifyCredentials;
 
     bool operator==(const SavedAccounts&) const = default;
 };
@@ -90,11 +90,9 @@ template <>
 struct json::Describe<Account> {
     using R = Account;
     static constexpr Field fields[] = {
-        field<&R::username>("username"),           field<&R::uuid>("uuid"),
-        field<&R::accessToken>("accessToken"),     field<&R::skinUrl>("skinUrl"),
-        field<&R::loginClientId>("loginClientId"), field<&R::sessionId>("sessionId").defaulted(),
-        field<&R::refreshToken>("refreshToken"),   field<&R::expiresAt>("expiresAt"),
-        field<&R::issuedAt>("issuedAt"),
+        field<&R::username>(),     field<&R::uuid>(),          field<&R::accessToken>(),
+        field<&R::skinUrl>(),      field<&R::loginClientId>(), field<&R::sessionId>().defaulted(),
+        field<&R::refreshToken>(), field<&R::expiresAt>(),     field<&R::issuedAt>(),
     };
     static constexpr Info info{"Account", fields};
 };
@@ -103,22 +101,19 @@ template <>
 struct json::Describe<TorvaneAccount> {
     using R = TorvaneAccount;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::username>("username"),
-        field<&R::displayName>("displayName"),
-        field<&R::avatarUrl>("avatarUrl"),
-        field<&R::isMember>("isMember"),
+        field<&R::id>(),        field<&R::username>(), field<&R::displayName>(),
+        field<&R::avatarUrl>(), field<&R::isMember>(),
     };
     static constexpr Info info{"TorvaneAccount", fields};
 };
 
 template <>
-struct json::Describe<Credentials> {
-    using R = Credentials;
+struct json::Describe<SpotifyCredentials> {
+    using R = SpotifyCredentials;
     static constexpr Field fields[] = {
-        field<&R::access>("access"),
-        field<&R::refresh>("refresh"),
-        field<&R::expires>("expires"),
+        field<&R::access>(),
+        field<&R::refresh>(),
+        field<&R::expires>(),
     };
     static constexpr Info info{"Credentials", fields};
 };
@@ -127,12 +122,12 @@ template <>
 struct json::Describe<SavedAccounts> {
     using R = SavedAccounts;
     static constexpr Field fields[] = {
-        field<&R::microsoftAccount>("microsoftAccount").left_out_when_empty(),
-        field<&R::microsoftAccounts>("microsoftAccounts").defaulted(),
-        field<&R::activeMicrosoftUuid>("activeMicrosoftUuid"),
-        field<&R::torvaneAccount>("torvaneAccount"),
-        field<&R::socialRefreshToken>("socialRefreshToken"),
-        field<&R::spotifyCredentials>("spotifyCredentials"),
+        field<&R::microsoftAccount>().left_out_when_empty(),
+        field<&R::microsoftAccounts>().defaulted(),
+        field<&R::activeMicrosoftUuid>(),
+        field<&R::torvaneAccount>(),
+        field<&R::socialRefreshToken>(),
+        field<&R::spotifyCredentials>(),
     };
     static constexpr Info info{"SavedAccounts", fields};
 };
@@ -141,10 +136,10 @@ template <>
 struct json::Describe<AccountsState> {
     using R = AccountsState;
     static constexpr Field fields[] = {
-        field<&R::microsoftAccount>("microsoftAccount"),
-        field<&R::microsoftAccounts>("microsoftAccounts"),
-        field<&R::activeMicrosoftUuid>("activeMicrosoftUuid"),
-        field<&R::torvaneAccount>("torvaneAccount"),
+        field<&R::microsoftAccount>(),
+        field<&R::microsoftAccounts>(),
+        field<&R::activeMicrosoftUuid>(),
+        field<&R::torvaneAccount>(),
     };
     static constexpr Info info{"AccountsState", fields};
 };

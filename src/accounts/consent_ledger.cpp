@@ -37,20 +37,16 @@ template <>
 struct json::Describe<ConsentRecord> {
     using R = ConsentRecord;
     static constexpr Field fields[] = {
-        field<&R::userId>("userId"),
-        field<&R::authProvider>("authProvider"),
-        field<&R::launcherVersion>("launcherVersion"),
-        field<&R::mcServiceVersion>("mcServiceVersion"),
-        field<&R::homepageVersion>("homepageVersion"),
-        field<&R::nerritVersion>("nerritVersion"),
-        field<&R::acceptedAtUnixMs>("acceptedAtUnixMs"),
+        field<&R::userId>(),           field<&R::authProvider>(),    field<&R::launcherVersion>(),
+        field<&R::mcServiceVersion>(), field<&R::homepageVersion>(), field<&R::nerritVersion>(),
+        field<&R::acceptedAtUnixMs>(),
     };
     static constexpr Info info{"ConsentRecord", fields};
 };
 
 template <>
 struct json::Describe<Ledger> {
-    static constexpr Field fields[] = {field<&Ledger::records>("records").defaulted()};
+    static constexpr Field fields[] = {field<&Ledger::records>().defaulted()};
     static constexpr Info info{"ConsentLedger", fields};
 };
 

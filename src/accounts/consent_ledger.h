@@ -26,10 +26,9 @@ template <>
 struct json::Describe<ConsentSubmission> {
     using R = ConsentSubmission;
     static constexpr Field fields[] = {
-        field<&R::launcherVersion>("launcherVersion"),   field<&R::mcServiceVersion>("mcServiceVersion"),
-        field<&R::homepageVersion>("homepageVersion"),   field<&R::nerritVersion>("nerritVersion"),
-        field<&R::launcherAccepted>("launcherAccepted"), field<&R::mcServiceAccepted>("mcServiceAccepted"),
-        field<&R::homepageAccepted>("homepageAccepted"), field<&R::nerritAccepted>("nerritAccepted"),
+        field<&R::launcherVersion>(),  field<&R::mcServiceVersion>(), field<&R::homepageVersion>(),
+        field<&R::nerritVersion>(),    field<&R::launcherAccepted>(), field<&R::mcServiceAccepted>(),
+        field<&R::homepageAccepted>(), field<&R::nerritAccepted>(),
     };
     static constexpr Info info{"ConsentSubmission", fields};
 };

@@ -33,21 +33,11 @@ template <>
 struct json::Describe<MicrosoftServices> {
     using R = MicrosoftServices;
     static constexpr Field fields[] = {
-        field<&R::clientId>("clientId"),
-        field<&R::otherClientId>("otherClientId"),
-        field<&R::titleId>("titleId"),
-        field<&R::signInHosts>("signInHosts"),
-        field<&R::redirect>("redirect"),
-        field<&R::token>("token"),
-        field<&R::xboxDevice>("xboxDevice"),
-        field<&R::xboxSisu>("xboxSisu"),
-        field<&R::xboxUser>("xboxUser"),
-        field<&R::xboxUserSite>("xboxUserSite"),
-        field<&R::xboxXsts>("xboxXsts"),
-        field<&R::xboxParty>("xboxParty"),
-        field<&R::xboxSignInParty>("xboxSignInParty"),
-        field<&R::minecraft>("minecraft"),
-        field<&R::minecraftParty>("minecraftParty"),
+        field<&R::clientId>(),        field<&R::otherClientId>(), field<&R::titleId>(),
+        field<&R::signInHosts>(),     field<&R::redirect>(),      field<&R::token>(),
+        field<&R::xboxDevice>(),      field<&R::xboxSisu>(),      field<&R::xboxUser>(),
+        field<&R::xboxUserSite>(),    field<&R::xboxXsts>(),      field<&R::xboxParty>(),
+        field<&R::xboxSignInParty>(), field<&R::minecraft>(),     field<&R::minecraftParty>(),
     };
     static constexpr Info info{"MicrosoftServices", fields};
 };

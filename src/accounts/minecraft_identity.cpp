@@ -16,7 +16,7 @@ struct McProfile {
 
 template <>
 struct json::Describe<McProfile> {
-    static constexpr Field fields[] = {field<&McProfile::id>("id")};
+    static constexpr Field fields[] = {field<&McProfile::id>()};
     static constexpr Info info{"McProfile", fields};
 };
 

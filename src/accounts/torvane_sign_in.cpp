@@ -1,12 +1,12 @@
 #include "accounts/torvane_sign_in.h"
 
 #include "accounts/login_callback.h"
-#include "accounts/torvane_services.h"
 #include "accounts/torvane_tokens.h"
 #include "core/crypto/crypto.h"
 #include "core/http/address.h"
 #include "core/loopback.h"
 #include "core/text/text.h"
+#include "core/torvane_services.h"
 
 namespace {
 
@@ -85,10 +85,10 @@ template <>
 struct json::Describe<UserInfo> {
     using R = UserInfo;
     static constexpr Field fields[] = {
-        field<&R::sub>("sub"),
-        field<&R::preferred_username>("preferred_username").defaulted(),
-        field<&R::name>("name").defaulted(),
-        field<&R::picture>("picture").defaulted(),
+        field<&R::sub>(),
+        field<&R::preferred_username>().defaulted(),
+        field<&R::name>().defaulted(),
+        field<&R::picture>().defaulted(),
     };
     static constexpr Info info{"UserInfo", fields};
 };

@@ -25,9 +25,9 @@ template <>
 struct json::Describe<LoginStart> {
     using R = LoginStart;
     static constexpr Field fields[] = {
-        field<&R::sessionId>("sessionId"),
-        field<&R::authorizationUrl>("authorizationUrl"),
-        field<&R::browserOpened>("browserOpened"),
+        field<&R::sessionId>(),
+        field<&R::authorizationUrl>(),
+        field<&R::browserOpened>(),
     };
     static constexpr Info info{"LoginStart", fields};
 };

@@ -1,6 +1,6 @@
 #include "accounts/torvane_tokens.h"
 
-#include "accounts/torvane_services.h"
+#include "core/torvane_services.h"
 
 namespace {
 

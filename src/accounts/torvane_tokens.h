@@ -17,8 +17,8 @@ template <>
 struct json::Describe<TokenResponse> {
     using R = TokenResponse;
     static constexpr Field fields[] = {
-        field<&R::access_token>("access_token"),
-        field<&R::refresh_token>("refresh_token"),
+        field<&R::access_token>(),
+        field<&R::refresh_token>(),
     };
     static constexpr Info info{"TokenResponse", fields};
 };

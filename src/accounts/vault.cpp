@@ -41,9 +41,9 @@ template <>
 struct json::Describe<VaultEnvelope> {
     using R = VaultEnvelope;
     static constexpr Field fields[] = {
-        field<&R::version>("version"),
-        field<&R::nonce>("nonce"),
-        field<&R::data>("data"),
+        field<&R::version>(),
+        field<&R::nonce>(),
+        field<&R::data>(),
     };
     static constexpr Info info{"VaultEnvelope", fields};
 };

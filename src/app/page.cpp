@@ -87,15 +87,15 @@ private:
 template <>
 struct json::Describe<Call> {
     static constexpr Field fields[] = {
-        field<&Call::id>("id"),
-        field<&Call::command>("command"),
-        field<&Call::args>("args").defaulted().null_as_default(),
+        field<&Call::id>(),
+        field<&Call::command>(),
+        field<&Call::args>().defaulted().null_as_default(),
     };
     static constexpr Info info = Info{"Call", fields}.only_as_object();
 };
 template <>
 struct json::Describe<Caller> {
-    static constexpr Field fields[] = {field<&Caller::id>("id"), field<&Caller::command>("command")};
+    static constexpr Field fields[] = {field<&Caller::id>(), field<&Caller::command>()};
     static constexpr Info info = Info{"Caller", fields}.only_as_object();
 };
 

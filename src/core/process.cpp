@@ -207,12 +207,12 @@ std::optional<Process::Exit> Process::wait(std::stop_token stop,
 void Process::terminate() { state_->signal_group(SIGTERM); }
 void Process::kill() { state_->signal_group(SIGKILL); }
 
-Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,
-                     std::size_t limit) {
+FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,
+                            std::size_t limit) {
     options.input = Process::Stream::nothing;
     options.output = options.errors = Process::Stream::pipe;
     Process process(options);
-    Finished finished;
+    FinishedProcess finished;
 
     pollfd watched[] = {{process.state_->ended.number(), POLLIN, 0},
                         {process.state_->output.number(), POLLIN, 0},

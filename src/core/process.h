@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-struct Finished;
+struct FinishedProcess;
 
 class Process {
 public:
@@ -59,20 +59,20 @@ public:
     void kill();
 
 private:
-    friend Finished run_process(Options options, std::chrono::milliseconds time, std::stop_token stop,
-                                std::size_t limit);
+    friend FinishedProcess run_process(Options options, std::chrono::milliseconds time, std::stop_token stop,
+                                       std::size_t limit);
     struct State;
     int pid_ = 0;
     std::unique_ptr<State> state_;
 };
 
 /// What a short program prints on its output, and how it ended; the output stops at `limit` bytes.
-struct Finished {
+struct FinishedProcess {
     Process::Exit exit;
     std::string output;
     std::string errors;
     bool timed_out = false;
 };
 /// Runs a program to its end with both outputs read. When the time is over it is killed.
-Finished run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop = {},
-                     std::size_t limit = 1 << 20);
+FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time,
+                            std::stop_token stop = {}, std::size_t limit = 1 << 20);

@@ -56,8 +56,7 @@ DownloadTask* find_task(std::vector<DownloadTask>& tasks, Matches matches) {
 template <>
 struct json::Describe<ModpackInstallIssues> {
     using R = ModpackInstallIssues;
-    static constexpr Field fields[] = {field<&R::profileId>("profileId"),
-                                       field<&R::failedFiles>("failedFiles")};
+    static constexpr Field fields[] = {field<&R::profileId>(), field<&R::failedFiles>()};
     static constexpr Info info{"ModpackInstallIssues", fields};
 };
 
@@ -269,7 +268,7 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
     publish_download_state();
 }
 
-void DownloadQueue::show_modpack(DownloadTask& task, const InstalledModpack& modpack) {
+void DownloadQueue::show_modpack(DownloadTask& task, const modpacks::InstalledModpack& modpack) {
     task.manualDownloads = modpack.manualDownloads;
     task.failedFiles = modpack.failedFiles;
     task.targetProfileName = modpack.profileName;

@@ -8,6 +8,7 @@
 #include "core/tasks/tasks.h"
 #include "downloads/download_records.h"
 #include "downloads/progress_mirror.h"
+#include "modpacks/install_records.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -18,16 +19,8 @@
 #include <set>
 #include <string>
 
-/// A profile that a modpack was put into, and what is missing there.
-struct InstalledModpack {
-    std::string profileId;
-    std::string profileName;
-    std::vector<CurseForgeManualDownload> manualDownloads;
-    std::vector<std::string> failedFiles;
-};
-
 /// What there is to tell of a job that succeeded.
-using JobOutcome = std::optional<InstalledModpack>;
+using JobOutcome = std::optional<modpacks::InstalledModpack>;
 
 class DownloadQueue {
 public:
@@ -69,7 +62,7 @@ private:
     DownloadTask* find(DownloadTaskStatus status);
     /// False when there is nothing new to show.
     bool show_progress();
-    void show_modpack(DownloadTask& task, const InstalledModpack& modpack);
+    void show_modpack(DownloadTask& task, const modpacks::InstalledModpack& modpack);
     void count_tasks();
     /// Follows every change.
     void publish_download_state();

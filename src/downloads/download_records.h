@@ -1,6 +1,7 @@
 // What can be downloaded, and how far it has come: the records of downloads.json and of the page's list.
 #pragma once
 
+#include "content/manual_download.h"
 #include "core/json/records.h"
 
 #include <cstdint>
@@ -56,16 +57,6 @@ inline constexpr const char* unreadable_download =
 
 enum class DownloadTaskStatus { queued, scheduled, active, completed, failed };
 
-/// A file that CurseForge gives to its own page's visitors only.
-struct CurseForgeManualDownload {
-    std::uint64_t fileId = 0;
-    std::uint64_t projectId = 0;
-    std::string fileName;
-    std::string displayName;
-    std::uint64_t expectedSize = 0;
-    std::string pageUrl;
-};
-
 /// Times are Unix seconds.
 struct DownloadTask {
     std::string id;
@@ -75,7 +66,7 @@ struct DownloadTask {
     std::uint32_t progress = 0; // percent
     std::string detail;         // what happens right now
     std::optional<std::string> error;
-    std::vector<CurseForgeManualDownload> manualDownloads; // left for the user to fetch
+    std::vector<content::CurseForgeManualDownload> manualDownloads; // left for the user to fetch
     std::vector<std::string> failedFiles;
     std::optional<std::string> targetProfileName; // where a modpack went
     std::optional<std::string> targetProfileId;
@@ -94,61 +85,57 @@ struct DownloadQueueSnapshot {
 
 template <>
 struct json::Describe<ProfileRequest> {
-    static constexpr Field fields[] = {field<&ProfileRequest::profileId>("profileId")};
+    static constexpr Field fields[] = {field<&ProfileRequest::profileId>()};
     static constexpr Info info{"variant DownloadRequest::Profile", fields};
 };
 
 template <>
 struct json::Describe<ModpackRequest> {
     using R = ModpackRequest;
-    static constexpr Field fields[] = {field<&R::modpackId>("modpackId"),
-                                       field<&R::profileName>("profileName"),
-                                       field<&R::profileId>("profileId").defaulted()};
+    static constexpr Field fields[] = {field<&R::modpackId>(), field<&R::profileName>(),
+                                       field<&R::profileId>().defaulted()};
     static constexpr Info info{"variant DownloadRequest::Modpack", fields};
 };
 
 template <>
 struct json::Describe<ModrinthModRequest> {
     using R = ModrinthModRequest;
-    static constexpr Field fields[] = {field<&R::versionId>("versionId"),
-                                       field<&R::contentType>("contentType").defaulted(),
-                                       field<&R::profileId>("profileId")};
+    static constexpr Field fields[] = {field<&R::versionId>(), field<&R::contentType>().defaulted(),
+                                       field<&R::profileId>()};
     static constexpr Info info{"variant DownloadRequest::ModrinthMod", fields};
 };
 
 template <>
 struct json::Describe<CurseforgeModRequest> {
     using R = CurseforgeModRequest;
-    static constexpr Field fields[] = {field<&R::fileId>("fileId"),
-                                       field<&R::contentType>("contentType").defaulted(),
-                                       field<&R::profileId>("profileId")};
+    static constexpr Field fields[] = {field<&R::fileId>(), field<&R::contentType>().defaulted(),
+                                       field<&R::profileId>()};
     static constexpr Info info{"variant DownloadRequest::CurseforgeMod", fields};
 };
 
 template <>
 struct json::Describe<MrpackImportRequest> {
     using R = MrpackImportRequest;
-    static constexpr Field fields[] = {field<&R::mrpackPath>("mrpackPath"),
-                                       field<&R::profileName>("profileName")};
+    static constexpr Field fields[] = {field<&R::mrpackPath>(), field<&R::profileName>()};
     static constexpr Info info{"variant DownloadRequest::MrpackImport", fields};
 };
 
 template <>
 struct json::Describe<CurseforgeImportRequest> {
     using R = CurseforgeImportRequest;
-    static constexpr Field fields[] = {field<&R::zipPath>("zipPath"), field<&R::profileName>("profileName")};
+    static constexpr Field fields[] = {field<&R::zipPath>(), field<&R::profileName>()};
     static constexpr Info info{"variant DownloadRequest::CurseforgeImport", fields};
 };
 
 template <>
 struct json::Describe<JavaRequest> {
-    static constexpr Field fields[] = {field<&JavaRequest::majorVersion>("majorVersion")};
+    static constexpr Field fields[] = {field<&JavaRequest::majorVersion>()};
     static constexpr Info info{"variant DownloadRequest::Java", fields};
 };
 
 template <>
 struct json::Describe<LoaderRequest> {
-    static constexpr Field fields[] = {field<&LoaderRequest::profileId>("profileId")};
+    static constexpr Field fields[] = {field<&LoaderRequest::profileId>()};
     static constexpr Info info{"variant DownloadRequest::Loader", fields};
 };
 
@@ -166,38 +153,24 @@ struct json::Describe<DownloadTaskStatus> {
 };
 
 template <>
-struct json::Describe<CurseForgeManualDownload> {
-    using R = CurseForgeManualDownload;
-    static constexpr Field fields[] = {
-        field<&R::fileId>("fileId"),
-        field<&R::projectId>("projectId"),
-        field<&R::fileName>("fileName"),
-        field<&R::displayName>("displayName"),
-        field<&R::expectedSize>("expectedSize"),
-        field<&R::pageUrl>("pageUrl"),
-    };
-    static constexpr Info info{"CurseForgeManualDownload", fields};
-};
-
-template <>
 struct json::Describe<DownloadTask> {
     using R = DownloadTask;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::label>("label"),
-        field<&R::request>("request"),
-        field<&R::status>("status"),
-        field<&R::progress>("progress"),
-        field<&R::detail>("detail"),
-        field<&R::error>("error"),
-        field<&R::manualDownloads>("manualDownloads").defaulted(),
-        field<&R::failedFiles>("failedFiles").defaulted(),
-        field<&R::targetProfileName>("targetProfileName"),
-        field<&R::targetProfileId>("targetProfileId"),
-        field<&R::scheduledAt>("scheduledAt"),
-        field<&R::createdAt>("createdAt"),
-        field<&R::startedAt>("startedAt"),
-        field<&R::finishedAt>("finishedAt"),
+        field<&R::id>(),
+        field<&R::label>(),
+        field<&R::request>(),
+        field<&R::status>(),
+        field<&R::progress>(),
+        field<&R::detail>(),
+        field<&R::error>(),
+        field<&R::manualDownloads>().defaulted(),
+        field<&R::failedFiles>().defaulted(),
+        field<&R::targetProfileName>(),
+        field<&R::targetProfileId>(),
+        field<&R::scheduledAt>(),
+        field<&R::createdAt>(),
+        field<&R::startedAt>(),
+        field<&R::finishedAt>(),
     };
     static constexpr Info info{"DownloadTask", fields};
 };
@@ -205,7 +178,7 @@ struct json::Describe<DownloadTask> {
 template <>
 struct json::Describe<DownloadQueueSnapshot> {
     using R = DownloadQueueSnapshot;
-    static constexpr Field fields[] = {field<&R::tasks>("tasks"), field<&R::activeCount>("activeCount"),
-                                       field<&R::pendingCount>("pendingCount")};
+    static constexpr Field fields[] = {field<&R::tasks>(), field<&R::activeCount>(),
+                                       field<&R::pendingCount>()};
     static constexpr Info info{"DownloadQueueSnapshot", fields};
 };

@@ -1,5 +1,6 @@
 #include "downloads/progress_mirror.h"
 
+#include "modpacks/install_records.h"
 #include "versions/download_progress.h"
 
 #include <algorithm>
@@ -24,7 +25,7 @@ std::string_view label_of_phase(std::string_view phase) {
     return "Modpack installieren";
 }
 
-void install_stage_label(const TorvaneInstallProgress& told, TaskProgress& shown) {
+void install_stage_label(const modpacks::TorvaneInstallProgress& told, TaskProgress& shown) {
     if (told.done)
         shown.percent = 100;
     else if (told.total != 0)
@@ -74,7 +75,7 @@ bool word_game_download(const DownloadRequest& request, std::string_view payload
 bool word_modpack_installation(const DownloadRequest& request, std::string_view payload,
                                TaskProgress& shown) {
     if (!std::holds_alternative<ModpackRequest>(request)) return false;
-    install_stage_label(json::read_record_text<TorvaneInstallProgress>(payload), shown);
+    install_stage_label(json::read_record_text<modpacks::TorvaneInstallProgress>(payload), shown);
     return true;
 }
 
@@ -82,7 +83,7 @@ bool word_modpack_import(const DownloadRequest& request, std::string_view payloa
     if (!std::holds_alternative<MrpackImportRequest>(request) &&
         !std::holds_alternative<CurseforgeImportRequest>(request) && !is_modpack_file(request))
         return false;
-    install_stage_label(json::read_record_text<TorvaneInstallProgress>(payload), shown);
+    install_stage_label(json::read_record_text<modpacks::TorvaneInstallProgress>(payload), shown);
     return true;
 }
 

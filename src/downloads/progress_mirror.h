@@ -11,32 +11,6 @@
 #include <string>
 #include <vector>
 
-/// The payload of "torvane-modpack-install-progress" and "modpack-import-progress".
-struct TorvaneInstallProgress {
-    std::uint32_t total = 0; // files or mods
-    std::uint32_t current = 0;
-    std::string currentFile; // or a line for the user
-    std::string phase;
-    bool done = false;
-    std::optional<std::string> profileId;
-    std::optional<std::string> error;
-};
-
-template <>
-struct json::Describe<TorvaneInstallProgress> {
-    using R = TorvaneInstallProgress;
-    static constexpr Field fields[] = {
-        field<&R::total>("total"),
-        field<&R::current>("current"),
-        field<&R::currentFile>("currentFile"),
-        field<&R::phase>("phase").defaulted(),
-        field<&R::done>("done"),
-        field<&R::profileId>("profileId"),
-        field<&R::error>("error"),
-    };
-    static constexpr Info info{"TorvaneInstallProgress", fields};
-};
-
 struct TaskProgress {
     std::uint32_t percent = 0;
     std::string detail;

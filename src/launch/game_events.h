@@ -21,9 +21,8 @@ template <>
 struct json::Describe<GameStatus> {
     using R = GameStatus;
     static constexpr Field fields[] = {
-        field<&R::status>("status"),       field<&R::pid>("pid"),
-        field<&R::exitCode>("exitCode"),   field<&R::message>("message"),
-        field<&R::profileId>("profileId"), field<&R::profileName>("profileName"),
+        field<&R::status>(),  field<&R::pid>(),       field<&R::exitCode>(),
+        field<&R::message>(), field<&R::profileId>(), field<&R::profileName>(),
     };
     static constexpr Info info{"GameStatus", fields};
 };
@@ -35,8 +34,7 @@ struct GameLogLine {
 
 template <>
 struct json::Describe<GameLogLine> {
-    static constexpr Field fields[] = {field<&GameLogLine::stream>("stream"),
-                                       field<&GameLogLine::line>("line")};
+    static constexpr Field fields[] = {field<&GameLogLine::stream>(), field<&GameLogLine::line>()};
     static constexpr Info info{"GameLogLine", fields};
 };
 

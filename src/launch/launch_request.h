@@ -32,10 +32,10 @@ template <>
 struct json::Describe<LaunchedGame> {
     using R = LaunchedGame;
     static constexpr Field fields[] = {
-        field<&R::pid>("pid"),
-        field<&R::profileId>("profileId"),
-        field<&R::profileName>("profileName"),
-        field<&R::version>("version"),
+        field<&R::pid>(),
+        field<&R::profileId>(),
+        field<&R::profileName>(),
+        field<&R::version>(),
     };
     static constexpr Info info{"LaunchedGame", fields};
 };

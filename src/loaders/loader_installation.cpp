@@ -30,11 +30,11 @@ void refuse_path(const std::string& version) {
 }
 
 /// The libraries in a service's record. The rest of it is read when the game starts.
-std::vector<Library> read_libraries(const std::string& text) {
+std::vector<VersionLibrary> read_libraries(const std::string& text) {
     const json::Value record = json::parse(text);
     const json::Value* libraries = record.find("libraries");
     if (libraries == nullptr || libraries->get<json::Array>() == nullptr) return {};
-    return json::read_record_value<std::vector<Library>>(*libraries);
+    return json::read_record_value<std::vector<VersionLibrary>>(*libraries);
 }
 
 /// Installers refuse a folder in which no launcher has left its profiles.
@@ -93,7 +93,7 @@ void LoaderInstallation::install_from_service(const Profile& profile, std::stop_
     for_each_parallel(libraries, parallel_downloads(settings_.load_settings_or_default()), stop,
                       [&](const GameLibrary& library, std::stop_token inner) {
                           if (library.jar && !library.jar->url.empty())
-                              downloads_.ensure(*library.jar, Check::size, inner);
+                              downloads_.ensure(*library.jar, FileCheck::size, inner);
                       });
 }
 
@@ -103,7 +103,7 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
     const fs::path shared = settings_.resolve_game_dir(), record = record_of(profile);
     write_launcher_profiles_stub(shared);
     const GameFile installer = installer_of(profile);
-    downloads_.ensure(installer, Check::digest, stop);
+    downloads_.ensure(installer, FileCheck::digest, stop);
 
     const std::string subject =
         profile.loader == ModLoader::forge ? "Forge installer " : "NeoForge installer ";
@@ -111,7 +111,7 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
     options.arguments = {java, "-Djava.awt.headless=true", "-jar", installer.path, "--installClient", shared};
     options.folder = shared;
     options.variables = environment_.variables;
-    Finished run;
+    FinishedProcess run;
     try {
         run = run_process(options, installer_time_, stop, longest_output);
     } catch (const Stopped&) {

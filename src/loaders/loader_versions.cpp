@@ -24,17 +24,17 @@ struct QuiltLoaderEntry {
 
 template <>
 struct json::Describe<FabricLoaderEntry> {
-    static constexpr Field fields[] = {field<&FabricLoaderEntry::loader>("loader")};
+    static constexpr Field fields[] = {field<&FabricLoaderEntry::loader>()};
     static constexpr Info info{"FabricLoaderEntry", fields};
 };
 template <>
 struct json::Describe<QuiltLoaderMeta> {
-    static constexpr Field fields[] = {field<&QuiltLoaderMeta::version>("version")};
+    static constexpr Field fields[] = {field<&QuiltLoaderMeta::version>()};
     static constexpr Info info{"QuiltLoaderMeta", fields};
 };
 template <>
 struct json::Describe<QuiltLoaderEntry> {
-    static constexpr Field fields[] = {field<&QuiltLoaderEntry::loader>("loader")};
+    static constexpr Field fields[] = {field<&QuiltLoaderEntry::loader>()};
     static constexpr Info info{"QuiltLoaderEntry", fields};
 };
 

@@ -19,8 +19,7 @@ struct LoaderVersion {
 
 template <>
 struct json::Describe<LoaderVersion> {
-    static constexpr Field fields[] = {field<&LoaderVersion::version>("version"),
-                                       field<&LoaderVersion::stable>("stable")};
+    static constexpr Field fields[] = {field<&LoaderVersion::version>(), field<&LoaderVersion::stable>()};
     static constexpr Info info{"LoaderVersion", fields};
 };
 

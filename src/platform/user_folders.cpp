@@ -1,5 +1,9 @@
 #include "platform/user_folders.h"
 
+#include "core/error.h"
+#include "core/files/folders.h"
+#include "core/text/text.h"
+
 namespace {
 
 /// The convention has relative folders ignored.
@@ -20,4 +24,16 @@ UserFolders UserFolders::of(const Environment& environment) {
     folders.settings = folder_of(environment, "XDG_CONFIG_HOME", folders.home / ".config");
     folders.temporary = folder_of(environment, "TMPDIR", "/tmp");
     return folders;
+}
+
+void UserFolders::ensure_path_not_linked(const std::filesystem::path& path) const {
+    const std::filesystem::path data_dir = launcher_data_dir();
+    std::error_code missing;
+    for (std::filesystem::path at = std::filesystem::absolute(path, missing);; at = at.parent_path()) {
+        if (lies_in(home, at) || lies_in(data_dir, at)) return; // and so is everything above it
+        if (std::filesystem::is_symlink(at, missing)) {
+            throw Error("Verknüpfter Pfad wird nicht verändert: " + to_valid_utf8(at.native()));
+        }
+        if (!at.has_relative_path()) return;
+    }
 }

@@ -17,4 +17,8 @@ struct UserFolders {
     std::filesystem::path launcher_data_dir() const { return data / "torvane-launcher"; }
     /// What is kept beside it and belongs to this machine alone.
     std::filesystem::path launcher_cache_dir() const { return data / "TorvaneLauncher"; }
+
+    /// Throws "Verknüpfter Pfad wird nicht verändert: <link>" when the path or a folder above it is a link.
+    /// How the user's home and the launcher's data folder are reached doesn't count.
+    void ensure_path_not_linked(const std::filesystem::path& path) const;
 };

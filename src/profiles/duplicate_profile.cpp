@@ -1,7 +1,7 @@
 #include "profiles/duplicate_profile.h"
 
+#include "core/files/folders.h"
 #include "core/tasks/tasks.h"
-#include "profiles/folders.h"
 #include "profiles/profile_in_making.h"
 
 Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, const std::string& new_name,

@@ -15,10 +15,10 @@ template <>
 struct json::Describe<ExportContents> {
     using R = ExportContents;
     static constexpr Field fields[] = {
-        field<&R::resourcepacks>("resourcepacks").defaulted(),
-        field<&R::shaderpacks>("shaderpacks").defaulted(),
-        field<&R::worlds>("worlds").defaulted(),
-        field<&R::screenshots>("screenshots").defaulted(),
+        field<&R::resourcepacks>().defaulted(),
+        field<&R::shaderpacks>().defaulted(),
+        field<&R::worlds>().defaulted(),
+        field<&R::screenshots>().defaulted(),
     };
     static constexpr Info info{"ExportContents", fields};
 };
@@ -60,31 +60,31 @@ template <>
 struct json::Describe<ExportManifest> {
     using R = ExportManifest;
     static constexpr Field fields[] = {
-        field<&R::format>("format"),
-        field<&R::name>("name"),
-        field<&R::version>("version"),
-        field<&R::loader>("loader"),
-        field<&R::loaderVersion>("loaderVersion"),
-        field<&R::minRamMb>("minRamMb"),
-        field<&R::maxRamMb>("maxRamMb"),
-        field<&R::useCustomMemorySettings>("useCustomMemorySettings").defaulted(),
-        field<&R::useCustomJavaArgs>("useCustomJavaArgs").defaulted(),
-        field<&R::jvmArgs>("jvmArgs"),
-        field<&R::javaVersion>("javaVersion").left_out_when_empty(),
-        field<&R::useCustomWindowSettings>("useCustomWindowSettings").defaulted(),
-        field<&R::gameFullscreen>("gameFullscreen").defaulted(),
-        field<&R::gameWindowWidth>("gameWindowWidth").defaulted(),
-        field<&R::gameWindowHeight>("gameWindowHeight").defaulted(),
-        field<&R::useCustomEnvironmentVariables>("useCustomEnvironmentVariables").defaulted(),
-        field<&R::gameEnvironmentVariables>("gameEnvironmentVariables").defaulted(),
-        field<&R::useCustomHooks>("useCustomHooks").defaulted(),
-        field<&R::gamePreLaunchHook>("gamePreLaunchHook").defaulted(),
-        field<&R::gameWrapperHook>("gameWrapperHook").defaulted(),
-        field<&R::gamePostExitHook>("gamePostExitHook").defaulted(),
-        field<&R::exportedAt>("exportedAt").left_out_when_empty(),
-        field<&R::icon>("icon"),
-        field<&R::contents>("contents").defaulted(),
-        field<&R::checksums>("checksums").defaulted(),
+        field<&R::format>(),
+        field<&R::name>(),
+        field<&R::version>(),
+        field<&R::loader>(),
+        field<&R::loaderVersion>(),
+        field<&R::minRamMb>(),
+        field<&R::maxRamMb>(),
+        field<&R::useCustomMemorySettings>().defaulted(),
+        field<&R::useCustomJavaArgs>().defaulted(),
+        field<&R::jvmArgs>(),
+        field<&R::javaVersion>().left_out_when_empty(),
+        field<&R::useCustomWindowSettings>().defaulted(),
+        field<&R::gameFullscreen>().defaulted(),
+        field<&R::gameWindowWidth>().defaulted(),
+        field<&R::gameWindowHeight>().defaulted(),
+        field<&R::useCustomEnvironmentVariables>().defaulted(),
+        field<&R::gameEnvironmentVariables>().defaulted(),
+        field<&R::useCustomHooks>().defaulted(),
+        field<&R::gamePreLaunchHook>().defaulted(),
+        field<&R::gameWrapperHook>().defaulted(),
+        field<&R::gamePostExitHook>().defaulted(),
+        field<&R::exportedAt>().left_out_when_empty(),
+        field<&R::icon>(),
+        field<&R::contents>().defaulted(),
+        field<&R::checksums>().defaulted(),
     };
     static constexpr Info info{"ExportManifest", fields};
 };

@@ -1,8 +1,8 @@
 #include "profiles/file_browser.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
-#include "profiles/folders.h"
 
 #include <unistd.h>
 

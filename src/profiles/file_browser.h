@@ -15,10 +15,10 @@ template <>
 struct json::Describe<ProfileDirEntry> {
     using R = ProfileDirEntry;
     static constexpr Field fields[] = {
-        field<&R::name>("name"),
-        field<&R::isDir>("isDir"),
-        field<&R::sizeBytes>("sizeBytes"),
-        field<&R::modifiedAt>("modifiedAt"),
+        field<&R::name>(),
+        field<&R::isDir>(),
+        field<&R::sizeBytes>(),
+        field<&R::modifiedAt>(),
     };
     static constexpr Info info{"ProfileDirEntry", fields};
 };

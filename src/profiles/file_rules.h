@@ -1,5 +1,5 @@
 // Which names may be joined to a folder of a profile, and which files may leave it. The rules look at the
-// text alone; Profiles::ensure_path_not_linked looks at the disk.
+// text alone; UserFolders::ensure_path_not_linked looks at the disk.
 #pragma once
 
 #include <optional>

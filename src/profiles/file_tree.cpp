@@ -1,9 +1,9 @@
 #include "profiles/file_tree.h"
 
+#include "core/files/folders.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "profiles/file_rules.h"
-#include "profiles/folders.h"
 
 #include <algorithm>
 
@@ -65,7 +65,7 @@ std::vector<ProfileTreeEntry> walk_profile_tree(const std::filesystem::path& roo
 
 std::vector<ProfileTreeEntry> build_profile_tree_root(const Profiles& profiles,
                                                       const std::filesystem::path& root) {
-    profiles.ensure_path_not_linked(root);
+    profiles.user_folders().ensure_path_not_linked(root);
     std::error_code missing;
     if (!std::filesystem::is_directory(root, missing)) throw Error("Spielordner nicht gefunden");
     std::vector<ProfileTreeEntry> entries = walk_profile_tree(root);

@@ -16,9 +16,8 @@ template <>
 struct json::Describe<ProfileTreeEntry> {
     using R = ProfileTreeEntry;
     static constexpr Field fields[] = {
-        field<&R::path>("path"),     field<&R::directory>("directory"),
-        field<&R::size>("size"),     field<&R::selectable>("selectable"),
-        field<&R::reason>("reason"),
+        field<&R::path>(),       field<&R::directory>(), field<&R::size>(),
+        field<&R::selectable>(), field<&R::reason>(),
     };
     static constexpr Info info{"ProfileTreeEntry", fields};
 };

@@ -1,8 +1,8 @@
 #include "profiles/folder_archive.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
-#include "profiles/folders.h"
 
 void add_file_to_archive(ZipWriter& archive, const std::string& entry, const std::filesystem::path& file,
                          Checksums* checksums, std::stop_token stop) {

@@ -35,9 +35,9 @@ template <>
 struct json::Describe<LogPasteService> {
     using R = LogPasteService;
     static constexpr Field fields[] = {
-        field<&R::name>("name"),
-        field<&R::api>("api"),
-        field<&R::view>("view"),
+        field<&R::name>(),
+        field<&R::api>(),
+        field<&R::view>(),
     };
     static constexpr Info info{"LogPasteService", fields};
 };
@@ -46,10 +46,10 @@ template <>
 struct json::Describe<LogPasteResponse> {
     using R = LogPasteResponse;
     static constexpr Field fields[] = {
-        field<&R::success>("success"),
-        field<&R::error>("error"),
-        field<&R::id>("id"),
-        field<&R::url>("url"),
+        field<&R::success>(),
+        field<&R::error>(),
+        field<&R::id>(),
+        field<&R::url>(),
     };
     static constexpr Info info{"LogPasteResponse", fields};
 };

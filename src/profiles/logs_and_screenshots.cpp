@@ -2,9 +2,9 @@
 
 #include "core/archive/byte_stream.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "profiles/file_rules.h"
-#include "profiles/folders.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::size_t most_lines = 5000;
 
-template <class Rule>
-std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, Rule belongs) {
+template <class VersionRule>
+std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, VersionRule belongs) {
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) return {};
     std::vector<ProfileFileEntry> files;

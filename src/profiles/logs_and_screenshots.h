@@ -14,10 +14,10 @@ template <>
 struct json::Describe<ProfileFileEntry> {
     using R = ProfileFileEntry;
     static constexpr Field fields[] = {
-        field<&R::filename>("filename"),
-        field<&R::path>("path"),
-        field<&R::sizeBytes>("sizeBytes"),
-        field<&R::modifiedAt>("modifiedAt"),
+        field<&R::filename>(),
+        field<&R::path>(),
+        field<&R::sizeBytes>(),
+        field<&R::modifiedAt>(),
     };
     static constexpr Info info{"ProfileFileEntry", fields};
 };

@@ -1,8 +1,8 @@
 #include "profiles/packed_profile.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/folders.h"
 #include "core/tasks/tasks.h"
-#include "profiles/folders.h"
 
 #include <algorithm>
 #include <array>

@@ -21,8 +21,8 @@ constexpr std::string_view loader_name(ModLoader loader) {
 
 /// The other way round; nothing for a name that is none.
 constexpr std::optional<ModLoader> loader_named(std::string_view name) {
-    for (const ModLoader loader : {ModLoader::vanilla, ModLoader::fabric, ModLoader::forge,
-                                   ModLoader::neoforge, ModLoader::quilt}) {
+    for (const ModLoader loader :
+         {ModLoader::vanilla, ModLoader::fabric, ModLoader::forge, ModLoader::neoforge, ModLoader::quilt}) {
         if (loader_name(loader) == name) return loader;
     }
     return {};
@@ -94,34 +94,34 @@ template <>
 struct json::Describe<Profile> {
     using R = Profile;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::name>("name"),
-        field<&R::version>("version"),
-        field<&R::loader>("loader"),
-        field<&R::loaderVersion>("loaderVersion"),
-        field<&R::minRamMb>("minRamMb"),
-        field<&R::maxRamMb>("maxRamMb"),
-        field<&R::useCustomMemorySettings>("useCustomMemorySettings").defaulted(),
-        field<&R::useCustomJavaArgs>("useCustomJavaArgs").defaulted(),
-        field<&R::jvmArgs>("jvmArgs"),
-        field<&R::javaVersion>("javaVersion").defaulted(),
-        field<&R::useCustomWindowSettings>("useCustomWindowSettings").defaulted(),
-        field<&R::gameFullscreen>("gameFullscreen").defaulted(),
-        field<&R::gameWindowWidth>("gameWindowWidth").defaulted(),
-        field<&R::gameWindowHeight>("gameWindowHeight").defaulted(),
-        field<&R::useCustomEnvironmentVariables>("useCustomEnvironmentVariables").defaulted(),
-        field<&R::gameEnvironmentVariables>("gameEnvironmentVariables").defaulted(),
-        field<&R::useCustomHooks>("useCustomHooks").defaulted(),
-        field<&R::gamePreLaunchHook>("gamePreLaunchHook").defaulted(),
-        field<&R::gameWrapperHook>("gameWrapperHook").defaulted(),
-        field<&R::gamePostExitHook>("gamePostExitHook").defaulted(),
-        field<&R::gameDir>("gameDir"),
-        field<&R::createdAt>("createdAt"),
-        field<&R::lastPlayed>("lastPlayed"),
-        field<&R::icon>("icon"),
-        field<&R::group>("group").defaulted(),
-        field<&R::totalPlaytimeSecs>("totalPlaytimeSecs").defaulted(),
-        field<&R::accountUuid>("accountUuid").defaulted(),
+        field<&R::id>(),
+        field<&R::name>(),
+        field<&R::version>(),
+        field<&R::loader>(),
+        field<&R::loaderVersion>(),
+        field<&R::minRamMb>(),
+        field<&R::maxRamMb>(),
+        field<&R::useCustomMemorySettings>().defaulted(),
+        field<&R::useCustomJavaArgs>().defaulted(),
+        field<&R::jvmArgs>(),
+        field<&R::javaVersion>().defaulted(),
+        field<&R::useCustomWindowSettings>().defaulted(),
+        field<&R::gameFullscreen>().defaulted(),
+        field<&R::gameWindowWidth>().defaulted(),
+        field<&R::gameWindowHeight>().defaulted(),
+        field<&R::useCustomEnvironmentVariables>().defaulted(),
+        field<&R::gameEnvironmentVariables>().defaulted(),
+        field<&R::useCustomHooks>().defaulted(),
+        field<&R::gamePreLaunchHook>().defaulted(),
+        field<&R::gameWrapperHook>().defaulted(),
+        field<&R::gamePostExitHook>().defaulted(),
+        field<&R::gameDir>(),
+        field<&R::createdAt>(),
+        field<&R::lastPlayed>(),
+        field<&R::icon>(),
+        field<&R::group>().defaulted(),
+        field<&R::totalPlaytimeSecs>().defaulted(),
+        field<&R::accountUuid>().defaulted(),
     };
     static constexpr Info info{"Profile", fields};
 };
@@ -142,9 +142,9 @@ template <>
 struct json::Describe<ProfileStore> {
     using R = ProfileStore;
     static constexpr Field fields[] = {
-        field<&R::schema_version>("schema_version").defaulted(),
-        field<&R::profiles>("profiles"),
-        field<&R::selected_profile_id>("selected_profile_id"),
+        field<&R::schema_version>().defaulted(),
+        field<&R::profiles>(),
+        field<&R::selected_profile_id>(),
     };
     static constexpr Info info{"ProfileStore", fields};
 };

@@ -1,9 +1,9 @@
 #include "profiles/profile_export.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "profiles/export_manifest.h"
 #include "profiles/file_rules.h"
-#include "profiles/folders.h"
 
 #include <algorithm>
 
@@ -94,7 +94,7 @@ Selection select_picked_files(const Profiles& profiles, const fs::path& game_dir
         if (repeated) continue;
         like_it.push_back(file);
 
-        profiles.ensure_path_not_linked(file);
+        profiles.user_folders().ensure_path_not_linked(file);
         if (!is_file(file)) throw Error("Ausgewählte Datei fehlt: " + path);
         selection.files.push_back({file, "game/" + path});
         selection.contents.resourcepacks |= path.starts_with("resourcepacks/");

@@ -17,11 +17,9 @@ template <>
 struct json::Describe<ExportOptions> {
     using R = ExportOptions;
     static constexpr Field fields[] = {
-        field<&R::selectedPaths>("selectedPaths").defaulted(),
-        field<&R::includeResourcepacks>("includeResourcepacks").defaulted(),
-        field<&R::includeShaderpacks>("includeShaderpacks").defaulted(),
-        field<&R::includeWorlds>("includeWorlds").defaulted(),
-        field<&R::includeScreenshots>("includeScreenshots").defaulted(),
+        field<&R::selectedPaths>().defaulted(),      field<&R::includeResourcepacks>().defaulted(),
+        field<&R::includeShaderpacks>().defaulted(), field<&R::includeWorlds>().defaulted(),
+        field<&R::includeScreenshots>().defaulted(),
     };
     static constexpr Info info{"ExportOptions", fields};
 };

@@ -1,8 +1,8 @@
 #include "profiles/profile_import.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "profiles/file_rules.h"
-#include "profiles/folders.h"
 #include "profiles/packed_profile.h"
 #include "profiles/profile_in_making.h"
 
@@ -135,7 +135,7 @@ Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std
     const bool holds_picked_files =
         std::any_of(packed.entries().begin(), packed.entries().end(),
                     [](const PackedEntry& entry) { return entry.name.starts_with(picked_files); });
-    if (holds_picked_files) profiles.ensure_path_not_linked(profile.game_dir());
+    if (holds_picked_files) profiles.user_folders().ensure_path_not_linked(profile.game_dir());
     create_folders(profile.game_dir() / "mods");
     const std::vector<std::string> mismatches = packed.unpack_and_verify(profile.game_dir(), stop);
     if (!mismatches.empty()) {

@@ -2,7 +2,7 @@
 // behind.
 #pragma once
 
-#include "profiles/folders.h"
+#include "core/files/folders.h"
 #include "profiles/profiles.h"
 
 class ProfileInMaking {

@@ -2,8 +2,8 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
-#include "profiles/folders.h"
 
 #include <algorithm>
 
@@ -67,7 +67,7 @@ Profile* ProfileStore::find(std::string_view id) {
 
 Profiles::Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock,
                    DiagnosticLog& log, ProfileNeighbours neighbours)
-    : home_(folders.home), data_dir_(folders.launcher_data_dir()), file_(data_dir_ / "profiles.json"),
+    : folders_(folders), data_dir_(folders.launcher_data_dir()), file_(data_dir_ / "profiles.json"),
       settings_(settings), clock_(clock), log_(log), neighbours_(std::move(neighbours)) {}
 
 // The store ------------------------------------------------------------------------------------------------
@@ -211,7 +211,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files) {
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
-    std::vector<std::filesystem::path> kept = {home_, data_dir_, settings_.resolve_game_dir()};
+    std::vector<std::filesystem::path> kept = {folders_.home, data_dir_, settings_.resolve_game_dir()};
     for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
@@ -272,15 +272,4 @@ Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
     const Profile* profile = store.find(id);
     if (profile == nullptr) throw not_found(id);
     return {*profile, resolve_profile_game_dir(*profile)};
-}
-
-void Profiles::ensure_path_not_linked(const std::filesystem::path& path) const {
-    std::error_code missing;
-    for (std::filesystem::path at = std::filesystem::absolute(path, missing);; at = at.parent_path()) {
-        if (lies_in(home_, at) || lies_in(data_dir_, at)) return; // and so is everything above it
-        if (std::filesystem::is_symlink(at, missing)) {
-            throw Error("Verknüpfter Pfad wird nicht verändert: " + to_valid_utf8(at.native()));
-        }
-        if (!at.has_relative_path()) return;
-    }
 }

@@ -56,9 +56,7 @@ public:
         return resolve_profile_game_dir(profile.id, profile.gameDir);
     }
 
-    /// Throws "Verknüpfter Pfad wird nicht verändert: <link>" when the path or a folder above it is a link.
-    /// How the user's home and the launcher's data folder are reached doesn't count.
-    void ensure_path_not_linked(const std::filesystem::path& path) const;
+    const UserFolders& user_folders() const { return folders_; }
 
     /// Throws when none is selected, or one that doesn't exist.
     Profile selected_profile();
@@ -95,7 +93,8 @@ private:
     void write_profile_store(const ProfileStore& store);
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
-    const std::filesystem::path home_, data_dir_, file_;
+    const UserFolders folders_;
+    const std::filesystem::path data_dir_, file_;
     const Settings& settings_;
     const Clock& clock_;
     DiagnosticLog& log_;

@@ -2,8 +2,8 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
-#include "profiles/folders.h"
 #include "profiles/world_recording.h"
 
 #include <sys/stat.h>

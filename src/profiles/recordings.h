@@ -21,9 +21,9 @@ template <>
 struct json::Describe<RecordingEntry> {
     using R = RecordingEntry;
     static constexpr Field fields[] = {
-        field<&R::filename>("filename"), field<&R::name>("name"),           field<&R::kind>("kind"),
-        field<&R::bytes>("bytes"),       field<&R::createdAt>("createdAt"), field<&R::duration>("duration"),
-        field<&R::favorite>("favorite"), field<&R::minecraft>("minecraft"), field<&R::loader>("loader"),
+        field<&R::filename>(), field<&R::name>(),      field<&R::kind>(),
+        field<&R::bytes>(),    field<&R::createdAt>(), field<&R::duration>(),
+        field<&R::favorite>(), field<&R::minecraft>(), field<&R::loader>(),
     };
     static constexpr Info info{"RecordingEntry", fields};
 };

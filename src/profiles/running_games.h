@@ -32,13 +32,8 @@ template <>
 struct json::Describe<GameInstance> {
     using R = GameInstance;
     static constexpr Field fields[] = {
-        field<&R::pid>("pid"),
-        field<&R::profileId>("profileId"),
-        field<&R::profileName>("profileName"),
-        field<&R::version>("version"),
-        field<&R::loader>("loader"),
-        field<&R::startedAt>("startedAt"),
-        field<&R::onServer>("onServer"),
+        field<&R::pid>(),    field<&R::profileId>(), field<&R::profileName>(), field<&R::version>(),
+        field<&R::loader>(), field<&R::startedAt>(), field<&R::onServer>(),
     };
     static constexpr Info info{"GameInstance", fields};
 };

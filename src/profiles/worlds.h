@@ -14,10 +14,10 @@ template <>
 struct json::Describe<WorldEntry> {
     using R = WorldEntry;
     static constexpr Field fields[] = {
-        field<&R::name>("name"),
-        field<&R::path>("path"),
-        field<&R::sizeBytes>("sizeBytes"),
-        field<&R::modifiedAt>("modifiedAt"),
+        field<&R::name>(),
+        field<&R::path>(),
+        field<&R::sizeBytes>(),
+        field<&R::modifiedAt>(),
     };
     static constexpr Info info{"WorldEntry", fields};
 };

@@ -37,7 +37,7 @@ void keep_one_of(std::string& value, std::initializer_list<std::string_view> all
 
 template <>
 struct json::Describe<DiscordService> {
-    static constexpr Field fields[] = {field<&DiscordService::clientId>("clientId")};
+    static constexpr Field fields[] = {field<&DiscordService::clientId>()};
     static constexpr Info info{"DiscordService", fields};
 };
 

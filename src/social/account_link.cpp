@@ -1,8 +1,8 @@
 #include "social/account_link.h"
 
-#include "accounts/torvane_services.h"
 #include "core/crypto/crypto.h"
 #include "core/tasks/outcome.h"
+#include "core/torvane_services.h"
 
 using namespace std::chrono_literals;
 

@@ -1,8 +1,8 @@
 #include "social/playing_activity.h"
 
-#include "accounts/torvane_services.h"
 #include "accounts/torvane_tokens.h"
 #include "core/text/text.h"
+#include "core/torvane_services.h"
 
 #include <algorithm>
 #include <iostream>

@@ -29,14 +29,8 @@ template <>
 struct json::Describe<PlayingActivity> {
     using R = PlayingActivity;
     static constexpr Field fields[] = {
-        field<&R::type>("type"),
-        field<&R::name>("name"),
-        field<&R::details>("details"),
-        field<&R::status>("status"),
-        field<&R::application>("application"),
-        field<&R::source>("source"),
-        field<&R::start>("start"),
-        field<&R::ttl>("ttl"),
+        field<&R::type>(),        field<&R::name>(),   field<&R::details>(), field<&R::status>(),
+        field<&R::application>(), field<&R::source>(), field<&R::start>(),   field<&R::ttl>(),
     };
     static constexpr Info info{"PlayingActivity", fields};
 };

@@ -1,8 +1,8 @@
 #include "social/session_renewal.h"
 
-#include "accounts/torvane_services.h"
 #include "accounts/torvane_tokens.h"
 #include "core/tasks/outcome.h"
+#include "core/torvane_services.h"
 
 #include <thread>
 

@@ -1,7 +1,7 @@
 #include "social/social_api.h"
 
-#include "accounts/torvane_services.h"
 #include "core/text/text.h"
+#include "core/torvane_services.h"
 
 #include <algorithm>
 

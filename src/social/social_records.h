@@ -16,7 +16,7 @@ struct Envelope {
 
 template <class T>
 struct json::Describe<Envelope<T>> {
-    static constexpr Field fields[] = {field<&Envelope<T>::data>("data")};
+    static constexpr Field fields[] = {field<&Envelope<T>::data>()};
     static constexpr Info info{"Envelope", fields};
 };
 
@@ -37,10 +37,10 @@ template <>
 struct json::Describe<SocialUser> {
     using R = SocialUser;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::username>("username"),
-        field<&R::displayName>("displayName").optional(),
-        field<&R::avatarUrl>("avatarUrl"),
+        field<&R::id>(),
+        field<&R::username>(),
+        field<&R::displayName>().optional(),
+        field<&R::avatarUrl>(),
     };
     static constexpr Info info = Info{"SocialUserWire", fields}.converted_by<social_user_from_wire>();
 };
@@ -63,13 +63,13 @@ template <>
 struct json::Describe<PrivacySettings> {
     using R = PrivacySettings;
     static constexpr Field fields[] = {
-        field<&R::presence>("presence"),
-        field<&R::partyInvites>("partyInvites"),
-        field<&R::messages>("messages"),
-        field<&R::profileVisibility>("profileVisibility").defaulted(),
-        field<&R::activityVisibility>("activityVisibility").defaulted(),
-        field<&R::showCosmetics>("showCosmetics").defaulted(),
-        field<&R::allowFriendRequests>("allowFriendRequests").defaulted(),
+        field<&R::presence>(),
+        field<&R::partyInvites>(),
+        field<&R::messages>(),
+        field<&R::profileVisibility>().defaulted(),
+        field<&R::activityVisibility>().defaulted(),
+        field<&R::showCosmetics>().defaulted(),
+        field<&R::allowFriendRequests>().defaulted(),
     };
     static constexpr Info info{"PrivacySettings", fields};
 };
@@ -87,10 +87,10 @@ template <>
 struct json::Describe<ProfileBadge> {
     using R = ProfileBadge;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::name>("name"),
-        field<&R::color>("color"),
-        field<&R::symbol>("symbol"),
+        field<&R::id>(),
+        field<&R::name>(),
+        field<&R::color>(),
+        field<&R::symbol>(),
     };
     static constexpr Info info{"ProfileBadge", fields};
 };
@@ -118,19 +118,19 @@ template <>
 struct json::Describe<SocialProfile> {
     using R = SocialProfile;
     static constexpr Field fields[] = {
-        field<&R::badges>("badges").defaulted(),
-        field<&R::appearance>("appearance").defaulted(),
-        field<&R::id>("id"),
-        field<&R::username>("username"),
-        field<&R::displayName>("displayName").defaulted().null_as_default(),
-        field<&R::avatarUrl>("avatarUrl"),
-        field<&R::roleName>("roleName").defaulted(),
-        field<&R::bio>("bio").defaulted(),
-        field<&R::accentColor>("accentColor").defaulted(),
-        field<&R::minecraftName>("minecraftName").defaulted(),
-        field<&R::language>("language").defaulted(),
-        field<&R::region>("region").defaulted(),
-        field<&R::privacy>("privacy"),
+        field<&R::badges>().defaulted(),
+        field<&R::appearance>().defaulted(),
+        field<&R::id>(),
+        field<&R::username>(),
+        field<&R::displayName>().defaulted().null_as_default(),
+        field<&R::avatarUrl>(),
+        field<&R::roleName>().defaulted(),
+        field<&R::bio>().defaulted(),
+        field<&R::accentColor>().defaulted(),
+        field<&R::minecraftName>().defaulted(),
+        field<&R::language>().defaulted(),
+        field<&R::region>().defaulted(),
+        field<&R::privacy>(),
     };
     static constexpr Info info{"SocialProfile", fields};
 };

@@ -1,9 +1,9 @@
 #include "social/social_session.h"
 
-#include "accounts/torvane_services.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/text/text.h"
+#include "core/torvane_services.h"
 
 #include <iostream>
 

@@ -93,16 +93,16 @@ private:
 
 /// Counts what is there and gives the rest, each file once.
 std::vector<Asset> missing_assets(const std::vector<AssetObject>& objects, const GameFolders& folders,
-                                  Check check, AssetProgress& progress, std::stop_token stop) {
+                                  FileCheck check, AssetProgress& progress, std::stop_token stop) {
     const std::string service = MinecraftServices::read().assetObjects;
     const AssetFolder folder(folders);
     std::vector<char> whole(objects.size());
-    run_parallel(
-        objects.size(), std::thread::hardware_concurrency(), stop, [&](std::size_t i, std::stop_token) {
-            whole[i] =
-                folder.holds(objects[i]) &&
-                (check == Check::size || file_matches(describe(objects[i], folders, service).file, check));
-        });
+    run_parallel(objects.size(), std::thread::hardware_concurrency(), stop,
+                 [&](std::size_t i, std::stop_token) {
+                     whole[i] = folder.holds(objects[i]) &&
+                                (check == FileCheck::size ||
+                                 file_matches(describe(objects[i], folders, service).file, check));
+                 });
     std::vector<Asset> missing;
     std::unordered_set<std::string_view> seen;
     for (std::size_t i = 0; i < objects.size(); ++i) {
@@ -124,7 +124,7 @@ std::vector<Asset> fetch(GameDownloads& downloads, std::vector<Asset>& missing, 
         try {
             // Without a network, thousands of files would each wait for theirs.
             if (failures_in_a_row < parallel) {
-                downloads.ensure(asset.file, Check::digest, inner);
+                downloads.ensure(asset.file, FileCheck::digest, inner);
                 failures_in_a_row = 0;
                 return progress.add(asset.size, 25);
             }
@@ -144,9 +144,9 @@ std::vector<Asset> fetch(GameDownloads& downloads, std::vector<Asset>& missing, 
 } // namespace
 
 void ensure_assets(GameDownloads& downloads, const AssetIndex& index, const GameFolders& folders,
-                   std::size_t parallel, Check check, std::stop_token stop, const Tell& tell) {
+                   std::size_t parallel, FileCheck check, std::stop_token stop, const Tell& tell) {
     const GameFile index_file{folders.asset_index(index.id), index.url, expected_file(index)};
-    downloads.ensure(index_file, Check::digest, stop);
+    downloads.ensure(index_file, FileCheck::digest, stop);
 
     const json::Value content = json::parse(read_file(index_file.path));
     const json::Value* entries = content.find("objects");
@@ -162,7 +162,7 @@ void ensure_assets(GameDownloads& downloads, const AssetIndex& index, const Game
     progress.tell_repetition(failed.size());
     for_each_parallel(failed, parallel, stop, [&](Asset& asset, std::stop_token inner) {
         asset.file.persistent = false;
-        downloads.ensure(asset.file, Check::digest, inner);
+        downloads.ensure(asset.file, FileCheck::digest, inner);
         progress.add(asset.size, 1);
     });
 }

@@ -11,5 +11,5 @@
 /// Makes sure that all assets of a version are there. `parallel` files are fetched at a time. An index
 /// without a list of objects means no assets.
 void ensure_assets(GameDownloads& downloads, const AssetIndex& index, const GameFolders& folders,
-                   std::size_t parallel, Check check, std::stop_token stop,
+                   std::size_t parallel, FileCheck check, std::stop_token stop,
                    const std::function<void(const LauncherDownloadProgress&)>& tell);

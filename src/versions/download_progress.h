@@ -22,8 +22,8 @@ template <>
 struct json::Describe<LauncherDownloadProgress> {
     using R = LauncherDownloadProgress;
     static constexpr Field fields[] = {
-        field<&R::stage>("stage"), field<&R::file>("file"),       field<&R::downloaded>("downloaded"),
-        field<&R::total>("total"), field<&R::percent>("percent"),
+        field<&R::stage>(), field<&R::file>(),    field<&R::downloaded>(),
+        field<&R::total>(), field<&R::percent>(),
     };
     static constexpr Info info{"LauncherDownloadProgress", fields};
 };

@@ -6,13 +6,13 @@
 
 #include <algorithm>
 
-bool file_matches(const GameFile& file, Check check) {
+bool file_matches(const GameFile& file, FileCheck check) {
     std::error_code missing;
     const std::uint64_t size = std::filesystem::file_size(file.path, missing);
     if (missing || size != file.expected.size.value_or(size)) return false;
     // Nobody fetches an empty file, unless it is known to be empty.
     if (size == 0 && !file.expected.size) return false;
-    if (check == Check::size || file.expected.sha1.empty()) return true;
+    if (check == FileCheck::size || file.expected.sha1.empty()) return true;
     try {
         return equal_ignoring_ascii_case(digest_file(DigestKind::sha1, file.path), file.expected.sha1);
     } catch (const SystemError&) {
@@ -24,10 +24,10 @@ std::size_t parallel_downloads(const LauncherSettings& settings) {
     return std::clamp(std::min(settings.maxConcurrentDownloads, settings.maxConcurrentWrites), 1u, 16u);
 }
 
-void GameDownloads::ensure(const GameFile& wanted, Check check, std::stop_token stop,
+void GameDownloads::ensure(const GameFile& wanted, FileCheck check, std::stop_token stop,
                            const Received& received) {
     GameFile file = wanted;
-    if (check == Check::digest) learn_digest(file, stop);
+    if (check == FileCheck::digest) learn_digest(file, stop);
     if (file_matches(file, check)) return;
     const OneAtATime::Turn turn = files_.wait_for(file.path, stop);
     if (file_matches(file, check)) return; // somebody else has fetched it meanwhile

@@ -31,10 +31,10 @@ http::Expected expected_file(const Entry& entry) {
 }
 
 /// How closely files that are there are looked at.
-enum class Check { size, digest };
+enum class FileCheck { size, digest };
 
 /// Whether the file is there and whole.
-bool file_matches(const GameFile& file, Check check);
+bool file_matches(const GameFile& file, FileCheck check);
 
 /// Transfers at a time, as the user has set them.
 std::size_t parallel_downloads(const LauncherSettings& settings);
@@ -47,7 +47,7 @@ public:
 
     /// Fetches the file unless it is whole, with three attempts. Whoever wants a file that is under way waits
     /// for it.
-    void ensure(const GameFile& file, Check check, std::stop_token stop, const Received& received = {});
+    void ensure(const GameFile& file, FileCheck check, std::stop_token stop, const Received& received = {});
 
 private:
     void learn_digest(GameFile& file, std::stop_token stop);

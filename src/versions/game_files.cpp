@@ -95,9 +95,9 @@ public:
     }
 
     std::string ensure_logging(std::stop_token stop) {
-        const std::optional<Logging>& own = version_.version.logging; // a loader's is empty
+        const std::optional<VersionLogging>& own = version_.version.logging; // a loader's is empty
         const bool inherits = version_.parent && (!own || !own->client);
-        const std::optional<Logging>& logging = inherits ? version_.parent->logging : own;
+        const std::optional<VersionLogging>& logging = inherits ? version_.parent->logging : own;
         if (!logging || !logging->client || has_safe_logging(libraries_)) return {};
         return ensure_logging_file(downloads_, *logging->client, folders_, options_.check, stop);
     }

@@ -20,7 +20,7 @@ struct ResolvedVersion {
     std::optional<VersionDetail> parent;
 
     // The version's own, else its parent's.
-    Downloads downloads;
+    VersionDownloads downloads;
     AssetIndex asset_index;
     std::string assets_name;
     std::optional<std::uint32_t> java_major;
@@ -28,7 +28,7 @@ struct ResolvedVersion {
 };
 
 struct GameFilesOptions {
-    Check check = Check::size;
+    FileCheck check = FileCheck::size;
     std::size_t parallel = 10; // transfers at a time, for the libraries and for the assets
     bool client_in_class_path = true;
 };

@@ -1,7 +1,7 @@
 #include "versions/game_log_file.h"
 
 #include "core/error.h"
-#include "profiles/folders.h"
+#include "core/files/folders.h"
 
 #include <fcntl.h>
 

@@ -1,9 +1,9 @@
 #include "versions/game_preparation.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
-#include "profiles/folders.h"
 #include "versions/assets.h"
 #include "versions/libraries.h"
 
@@ -47,7 +47,7 @@ std::vector<std::string> game_arguments(const ResolvedVersion& version) {
 bool has_made_libraries(const VersionDetail& version, const GameFolders& folders) {
     const std::vector<GameLibrary> libraries = collect_libraries(version, nullptr, folders);
     return std::all_of(libraries.begin(), libraries.end(), [](const GameLibrary& library) {
-        return !library.jar || !library.jar->url.empty() || file_matches(*library.jar, Check::digest);
+        return !library.jar || !library.jar->url.empty() || file_matches(*library.jar, FileCheck::digest);
     });
 }
 
@@ -175,7 +175,7 @@ ResolvedVersion GamePreparation::resolve_version(Run& run) {
         const bool is_installed = record && (!run.profile.loaderVersion || !loaders_.is_installed ||
                                              loaders_.is_installed(run.profile));
         // A start does without what it can't fetch. A repair has it made again.
-        const bool repairs = run.options.check == Check::digest;
+        const bool repairs = run.options.check == FileCheck::digest;
         if (!is_installed || (repairs && !has_made_libraries(*record, run.folders))) {
             try {
                 install_loader(run);
@@ -208,7 +208,7 @@ void GamePreparation::install_loader(Run& run) {
     // An installer takes its time. Most of what is to be fetched are assets, and they need no loader.
     const std::jthread ahead([&](std::stop_token enough) {
         try {
-            ensure_assets(downloads_, game.asset_index, run.folders, run.parallel, Check::size, enough,
+            ensure_assets(downloads_, game.asset_index, run.folders, run.parallel, FileCheck::size, enough,
                           [](auto&) {});
         } catch (const std::exception&) {
             // They are asked for again when it is their turn.

@@ -45,9 +45,9 @@ struct LoaderInstaller {
 class GamePreparation {
 public:
     struct Options {
-        Check check = Check::size;  // a repair looks at digests too
-        bool prepares_only = false; // no start follows: the last event tells that all is ready
-        std::string cause;          // the queued download that wants it
+        FileCheck check = FileCheck::size; // a repair looks at digests too
+        bool prepares_only = false;        // no start follows: the last event tells that all is ready
+        std::string cause;                 // the queued download that wants it
     };
 
     GamePreparation(const Settings& settings, Profiles& profiles, VersionList& versions, JavaRuntimes& java,

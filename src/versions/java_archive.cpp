@@ -3,7 +3,7 @@
 #include "core/archive/archive.h"
 #include "core/error.h"
 #include "core/files/files.h"
-#include "profiles/folders.h"
+#include "core/files/folders.h"
 
 #include <fcntl.h>
 #include <unistd.h>

@@ -1,6 +1,6 @@
+#include "core/files/folders.h"
 #include "core/services.h"
 #include "platform/system_values.h"
-#include "profiles/folders.h"
 #include "versions/game_folders.h"
 #include "versions/java_archive.h"
 #include "versions/java_runtimes.h"
@@ -31,27 +31,27 @@ struct AdoptiumAsset {
 
 template <>
 struct json::Describe<JavaService> {
-    static constexpr Field fields[] = {field<&JavaService::address>("address")};
+    static constexpr Field fields[] = {field<&JavaService::address>()};
     static constexpr Info info{"JavaService", fields};
 };
 
 template <>
 struct json::Describe<AdoptiumPackage> {
     using R = AdoptiumPackage;
-    static constexpr Field fields[] = {field<&R::link>("link"), field<&R::name>("name"),
-                                       field<&R::size>("size"), field<&R::checksum>("checksum")};
+    static constexpr Field fields[] = {field<&R::link>(), field<&R::name>(), field<&R::size>(),
+                                       field<&R::checksum>()};
     static constexpr Info info{"AdoptiumPackage", fields};
 };
 
 template <>
 struct json::Describe<AdoptiumBinary> {
-    static constexpr Field fields[] = {field<&AdoptiumBinary::package>("package")};
+    static constexpr Field fields[] = {field<&AdoptiumBinary::package>()};
     static constexpr Info info{"AdoptiumBinary", fields};
 };
 
 template <>
 struct json::Describe<AdoptiumAsset> {
-    static constexpr Field fields[] = {field<&AdoptiumAsset::binary>("binary")};
+    static constexpr Field fields[] = {field<&AdoptiumAsset::binary>()};
     static constexpr Info info{"AdoptiumAsset", fields};
 };
 

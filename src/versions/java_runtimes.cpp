@@ -128,7 +128,7 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
     // Java tells of these before it tells its version.
     for (const char* variable : {"JAVA_TOOL_OPTIONS", "JDK_JAVA_OPTIONS", "_JAVA_OPTIONS"})
         options.variables.erase(variable);
-    Finished run;
+    FinishedProcess run;
     try {
         run = run_process(options, patience_, stop);
     } catch (const SystemError&) {

@@ -25,8 +25,8 @@ struct JavaRuntimeInfo {
 template <>
 struct json::Describe<JavaRuntimeInfo> {
     using R = JavaRuntimeInfo;
-    static constexpr Field fields[] = {field<&R::found>("found"), field<&R::path>("path"),
-                                       field<&R::version>("version"), field<&R::source>("source")};
+    static constexpr Field fields[] = {field<&R::found>(), field<&R::path>(), field<&R::version>(),
+                                       field<&R::source>()};
     static constexpr Info info{"JavaStatus", fields};
 };
 

@@ -25,7 +25,7 @@ GameFile file_of(const LibraryArtifact& artifact, const GameFolders& folders) {
     return {folders.library(artifact.path), artifact.url, expected_file(artifact)};
 }
 
-std::optional<GameFile> jar_of(const Library& library, const GameFolders& folders) {
+std::optional<GameFile> jar_of(const VersionLibrary& library, const GameFolders& folders) {
     const std::string repository = library.url.value_or("");
     const MavenPath maven = maven_path(library.name, repository);
     GameFile jar;
@@ -43,13 +43,13 @@ std::optional<GameFile> jar_of(const Library& library, const GameFolders& folder
 }
 
 /// The classifier of the library's natives for this system; empty when it has none.
-std::string natives_classifier(const Library& library) {
+std::string natives_classifier(const VersionLibrary& library) {
     auto natives = library.natives.find(std::string(this_system.name));
     if (natives == library.natives.end()) return {};
     return replace_all(natives->second, "${arch}", this_system.natives_architecture);
 }
 
-GameLibrary describe(const Library& library, const GameFolders& folders) {
+GameLibrary describe(const VersionLibrary& library, const GameFolders& folders) {
     GameLibrary described{library.name, 0, jar_of(library, folders), {}, {}};
     if (!library.downloads) return described;
     if (library.downloads->artifact) described.size = library.downloads->artifact->size;
@@ -67,14 +67,14 @@ std::vector<GameLibrary> collect_libraries(const VersionDetail& version, const V
                                            const GameFolders& folders) {
     std::vector<GameLibrary> all;
     std::set<std::string> own;
-    for (const Library* library : filter_libraries_for_system(version.libraries)) {
+    for (const VersionLibrary* library : filter_libraries_for_system(version.libraries)) {
         GameLibrary described = describe(*library, folders);
         if (described.jar) own.insert(identity(library->name));
         if (described.natives) own.insert(identity(library->name, natives_classifier(*library)));
         all.push_back(std::move(described));
     }
     if (parent == nullptr) return all;
-    for (const Library* library : filter_libraries_for_system(parent->libraries)) {
+    for (const VersionLibrary* library : filter_libraries_for_system(parent->libraries)) {
         GameLibrary described = describe(*library, folders);
         const bool had_files = described.jar || described.natives;
         if (own.contains(identity(library->name))) described.jar.reset();
@@ -84,7 +84,8 @@ std::vector<GameLibrary> collect_libraries(const VersionDetail& version, const V
     return all;
 }
 
-void unpack_natives(const GameLibrary& library, const fs::path& folder, Check check, std::stop_token stop) {
+void unpack_natives(const GameLibrary& library, const fs::path& folder, FileCheck check,
+                    std::stop_token stop) {
     constexpr std::uint64_t largest_file = 256 << 20;
     ArchiveReader archive(library.natives->path);
     while (std::optional<ArchiveEntry> entry = archive.next()) {
@@ -97,7 +98,7 @@ void unpack_natives(const GameLibrary& library, const fs::path& folder, Check ch
 
         std::error_code missing;
         const std::uint64_t size = fs::file_size(*path, missing);
-        if (!missing && check == Check::size && size == entry->size) continue;
+        if (!missing && check == FileCheck::size && size == entry->size) continue;
         // A running game has the old file open: it keeps that one when another takes the name.
         TemporaryFile file(*path);
         char piece[16 << 10];

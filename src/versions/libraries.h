@@ -26,7 +26,7 @@ std::vector<GameLibrary> collect_libraries(const VersionDetail& version, const V
                                            const GameFolders& folders);
 
 /// Unpacks natives; files that are there in their size stay.
-void unpack_natives(const GameLibrary& library, const std::filesystem::path& folder, Check check,
+void unpack_natives(const GameLibrary& library, const std::filesystem::path& folder, FileCheck check,
                     std::stop_token stop);
 
 /// Adds a path unless it is there, whatever its letters' case.

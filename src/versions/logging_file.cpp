@@ -30,7 +30,7 @@ bool has_safe_logging(const std::vector<GameLibrary>& libraries) {
 }
 
 std::string ensure_logging_file(GameDownloads& downloads, const ClientLogging& logging,
-                                const GameFolders& folders, Check check, std::stop_token stop) {
+                                const GameFolders& folders, FileCheck check, std::stop_token stop) {
     const GameFile file{folders.logging_file(logging.file.id), logging.file.url, expected_file(logging.file)};
     downloads.ensure(file, check, stop);
 

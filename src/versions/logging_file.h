@@ -15,4 +15,4 @@ bool has_safe_logging(const std::vector<GameLibrary>& libraries);
 
 /// Fetches the file and gives the argument by which Java uses it.
 std::string ensure_logging_file(GameDownloads& downloads, const ClientLogging& logging,
-                                const GameFolders& folders, Check check, std::stop_token stop);
+                                const GameFolders& folders, FileCheck check, std::stop_token stop);

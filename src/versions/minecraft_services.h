@@ -13,7 +13,6 @@ struct MinecraftServices {
 template <>
 struct json::Describe<MinecraftServices> {
     using R = MinecraftServices;
-    static constexpr Field fields[] = {field<&R::versionManifest>("versionManifest"),
-                                       field<&R::assetObjects>("assetObjects")};
+    static constexpr Field fields[] = {field<&R::versionManifest>(), field<&R::assetObjects>()};
     static constexpr Info info{"MinecraftServices", fields};
 };

@@ -17,7 +17,7 @@ void add_version_commands(Commands& commands, VersionList& versions, JavaRuntime
                      const Profile profile = profiles.find_profile(profile_id);
                      const std::shared_ptr<void> launch = begin_launch ? begin_launch(profile_id) : nullptr;
                      GamePreparation::Options repair;
-                     repair.check = Check::digest;
+                     repair.check = FileCheck::digest;
                      repair.prepares_only = true;
                      preparation.prepare(profile, repair, stop);
                      return std::string("Profil-Reparatur abgeschlossen.");

@@ -22,14 +22,13 @@ struct VersionManifest {
 
 template <>
 struct json::Describe<VersionCache> {
-    static constexpr Field fields[] = {field<&VersionCache::fetched_at>("fetched_at"),
-                                       field<&VersionCache::versions>("versions")};
+    static constexpr Field fields[] = {field<&VersionCache::fetched_at>(), field<&VersionCache::versions>()};
     static constexpr Info info{"VersionCache", fields};
 };
 
 template <>
 struct json::Describe<VersionManifest> {
-    static constexpr Field fields[] = {field<&VersionManifest::versions>("versions")};
+    static constexpr Field fields[] = {field<&VersionManifest::versions>()};
     static constexpr Info info{"VersionManifest", fields};
 };
 
@@ -107,5 +106,5 @@ void VersionList::find_version_in_manifest(const std::string& id, const std::fil
         }
     }
     if (file.url.empty()) throw Error("Version '" + id + "' nicht im Mojang Manifest gefunden");
-    downloads_.ensure(file, Check::digest, stop);
+    downloads_.ensure(file, FileCheck::digest, stop);
 }

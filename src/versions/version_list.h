@@ -21,8 +21,8 @@ struct McVersion {
 template <>
 struct json::Describe<McVersion> {
     using R = McVersion;
-    static constexpr Field fields[] = {field<&R::id>("id"), field<&R::type>("type"), field<&R::url>("url"),
-                                       field<&R::releaseTime>("releaseTime")};
+    static constexpr Field fields[] = {field<&R::id>(), field<&R::type>(), field<&R::url>(),
+                                       field<&R::releaseTime>()};
     static constexpr Info info{"McVersion", fields};
 };
 

@@ -12,11 +12,11 @@ std::optional<VersionDetail> read_version_record(const std::filesystem::path& fi
     return {};
 }
 
-std::vector<const Library*> filter_libraries_for_system(const std::vector<Library>& libraries) {
-    std::vector<const Library*> kept;
-    for (const Library& library : libraries) {
+std::vector<const VersionLibrary*> filter_libraries_for_system(const std::vector<VersionLibrary>& libraries) {
+    std::vector<const VersionLibrary*> kept;
+    for (const VersionLibrary& library : libraries) {
         bool allowed = !library.rules;
-        for (const Rule& rule : library.rules.value_or(std::vector<Rule>())) {
+        for (const VersionRule& rule : library.rules.value_or(std::vector<VersionRule>())) {
             const bool holds = !rule.os || !rule.os->name || *rule.os->name == this_system.name;
             if (holds) allowed = rule.action == "allow";
         }

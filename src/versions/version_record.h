@@ -16,7 +16,7 @@ struct DownloadEntry {
     std::string url;
 };
 
-struct Downloads {
+struct VersionDownloads {
     DownloadEntry client;
 };
 
@@ -36,7 +36,7 @@ struct OsRule {
     std::optional<std::string> name;
 };
 
-struct Rule {
+struct VersionRule {
     std::string action;
     std::optional<OsRule> os; // none: the rule holds everywhere
 };
@@ -45,10 +45,10 @@ struct LibraryExtract {
     std::vector<std::string> exclude; // how the names begin that stay in the archive
 };
 
-struct Library {
+struct VersionLibrary {
     std::string name; // group:artifact:version, perhaps with :classifier
     std::optional<LibraryDownloads> downloads;
-    std::optional<std::vector<Rule>> rules;     // an empty list allows nothing
+    std::optional<std::vector<VersionRule>> rules; // an empty list allows nothing
     std::optional<std::string> url;             // the repository that holds it, when there are no `downloads`
     std::map<std::string, std::string> natives; // before 1.19: the classifier of each system's natives
     std::optional<LibraryExtract> extract;
@@ -69,7 +69,7 @@ struct JavaVersion {
 };
 
 /// Texts with placeholders; an object is an argument with its own conditions.
-struct Arguments {
+struct VersionArguments {
     std::vector<json::Value> game;
     std::vector<json::Value> jvm;
 };
@@ -86,7 +86,7 @@ struct ClientLogging {
     LoggingFile file;
 };
 
-struct Logging {
+struct VersionLogging {
     std::optional<ClientLogging> client;
 };
 
@@ -94,21 +94,21 @@ struct VersionDetail {
     std::string id;
     std::string mainClass;
     std::optional<std::string> minecraftArguments; // before 1.13: all game arguments in one text
-    std::optional<Arguments> arguments;
-    std::optional<Downloads> downloads;
-    std::vector<Library> libraries;
+    std::optional<VersionArguments> arguments;
+    std::optional<VersionDownloads> downloads;
+    std::vector<VersionLibrary> libraries;
     std::optional<AssetIndex> assetIndex;
     std::optional<std::string> assets;
     std::optional<JavaVersion> javaVersion;
     std::optional<std::string> inheritsFrom;
-    std::optional<Logging> logging;
+    std::optional<VersionLogging> logging;
 };
 
 /// Nothing when the file is missing or damaged.
 std::optional<VersionDetail> read_version_record(const std::filesystem::path& file);
 
 /// The libraries that this system uses, in their order: the last rule that holds decides.
-std::vector<const Library*> filter_libraries_for_system(const std::vector<Library>& libraries);
+std::vector<const VersionLibrary*> filter_libraries_for_system(const std::vector<VersionLibrary>& libraries);
 
 /// One file among the game's assets.
 struct AssetObject {
@@ -122,64 +122,62 @@ std::optional<AssetObject> read_asset_object(const json::Value& entry);
 template <>
 struct json::Describe<DownloadEntry> {
     using R = DownloadEntry;
-    static constexpr Field fields[] = {field<&R::sha1>("sha1"), field<&R::size>("size"),
-                                       field<&R::url>("url")};
+    static constexpr Field fields[] = {field<&R::sha1>(), field<&R::size>(), field<&R::url>()};
     static constexpr Info info{"DownloadEntry", fields};
 };
 
 template <>
-struct json::Describe<Downloads> {
-    static constexpr Field fields[] = {field<&Downloads::client>("client")};
+struct json::Describe<VersionDownloads> {
+    static constexpr Field fields[] = {field<&VersionDownloads::client>()};
     static constexpr Info info{"Downloads", fields};
 };
 
 template <>
 struct json::Describe<LibraryArtifact> {
     using R = LibraryArtifact;
-    static constexpr Field fields[] = {field<&R::path>("path"), field<&R::sha1>("sha1"),
-                                       field<&R::size>("size"), field<&R::url>("url")};
+    static constexpr Field fields[] = {field<&R::path>(), field<&R::sha1>(), field<&R::size>(),
+                                       field<&R::url>()};
     static constexpr Info info{"LibraryArtifact", fields};
 };
 
 template <>
 struct json::Describe<LibraryDownloads> {
     using R = LibraryDownloads;
-    static constexpr Field fields[] = {field<&R::artifact>("artifact"),
-                                       field<&R::classifiers>("classifiers").defaulted().null_as_default()};
+    static constexpr Field fields[] = {field<&R::artifact>(),
+                                       field<&R::classifiers>().defaulted().null_as_default()};
     static constexpr Info info{"LibraryDownloads", fields};
 };
 
 template <>
 struct json::Describe<OsRule> {
-    static constexpr Field fields[] = {field<&OsRule::name>("name")};
+    static constexpr Field fields[] = {field<&OsRule::name>()};
     static constexpr Info info{"OsRule", fields};
 };
 
 template <>
-struct json::Describe<Rule> {
-    static constexpr Field fields[] = {field<&Rule::action>("action"), field<&Rule::os>("os")};
+struct json::Describe<VersionRule> {
+    static constexpr Field fields[] = {field<&VersionRule::action>(), field<&VersionRule::os>()};
     static constexpr Info info{"Rule", fields};
 };
 
 template <>
 struct json::Describe<LibraryExtract> {
-    static constexpr Field fields[] = {
-        field<&LibraryExtract::exclude>("exclude").defaulted().null_as_default()};
+    static constexpr Field fields[] = {field<&LibraryExtract::exclude>().defaulted().null_as_default()};
     static constexpr Info info{"LibraryExtract", fields};
 };
 
 template <>
-struct json::Describe<Library> {
-    using R = Library;
+struct json::Describe<VersionLibrary> {
+    using R = VersionLibrary;
     static constexpr Field fields[] = {
-        field<&R::name>("name"),
-        field<&R::downloads>("downloads"),
-        field<&R::rules>("rules"),
-        field<&R::url>("url"),
-        field<&R::natives>("natives").defaulted().null_as_default(),
-        field<&R::extract>("extract").defaulted(),
-        field<&R::sha1>("sha1").defaulted(),
-        field<&R::size>("size").defaulted(),
+        field<&R::name>(),
+        field<&R::downloads>(),
+        field<&R::rules>(),
+        field<&R::url>(),
+        field<&R::natives>().defaulted().null_as_default(),
+        field<&R::extract>().defaulted(),
+        field<&R::sha1>().defaulted(),
+        field<&R::size>().defaulted(),
     };
     static constexpr Info info{"Library", fields};
 };
@@ -188,43 +186,41 @@ template <>
 struct json::Describe<AssetIndex> {
     using R = AssetIndex;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),   field<&R::sha1>("sha1"),           field<&R::size>("size"),
-        field<&R::url>("url"), field<&R::totalSize>("totalSize"),
+        field<&R::id>(), field<&R::sha1>(), field<&R::size>(), field<&R::url>(), field<&R::totalSize>(),
     };
     static constexpr Info info{"AssetIndex", fields};
 };
 
 template <>
 struct json::Describe<JavaVersion> {
-    static constexpr Field fields[] = {field<&JavaVersion::majorVersion>("majorVersion")};
+    static constexpr Field fields[] = {field<&JavaVersion::majorVersion>()};
     static constexpr Info info{"JavaVersion", fields};
 };
 
 template <>
-struct json::Describe<Arguments> {
-    static constexpr Field fields[] = {field<&Arguments::game>("game").defaulted(),
-                                       field<&Arguments::jvm>("jvm").defaulted()};
+struct json::Describe<VersionArguments> {
+    static constexpr Field fields[] = {field<&VersionArguments::game>().defaulted(),
+                                       field<&VersionArguments::jvm>().defaulted()};
     static constexpr Info info{"Arguments", fields};
 };
 
 template <>
 struct json::Describe<LoggingFile> {
     using R = LoggingFile;
-    static constexpr Field fields[] = {field<&R::id>("id"), field<&R::sha1>("sha1"), field<&R::size>("size"),
-                                       field<&R::url>("url")};
+    static constexpr Field fields[] = {field<&R::id>(), field<&R::sha1>(), field<&R::size>(),
+                                       field<&R::url>()};
     static constexpr Info info{"LoggingFile", fields};
 };
 
 template <>
 struct json::Describe<ClientLogging> {
-    static constexpr Field fields[] = {field<&ClientLogging::argument>("argument"),
-                                       field<&ClientLogging::file>("file")};
+    static constexpr Field fields[] = {field<&ClientLogging::argument>(), field<&ClientLogging::file>()};
     static constexpr Info info{"ClientLogging", fields};
 };
 
 template <>
-struct json::Describe<Logging> {
-    static constexpr Field fields[] = {field<&Logging::client>("client")};
+struct json::Describe<VersionLogging> {
+    static constexpr Field fields[] = {field<&VersionLogging::client>()};
     static constexpr Info info{"Logging", fields};
 };
 
@@ -232,17 +228,17 @@ template <>
 struct json::Describe<VersionDetail> {
     using R = VersionDetail;
     static constexpr Field fields[] = {
-        field<&R::id>("id"),
-        field<&R::mainClass>("mainClass"),
-        field<&R::minecraftArguments>("minecraftArguments"),
-        field<&R::arguments>("arguments"),
-        field<&R::downloads>("downloads"),
-        field<&R::libraries>("libraries").defaulted(),
-        field<&R::assetIndex>("assetIndex"),
-        field<&R::assets>("assets"),
-        field<&R::javaVersion>("javaVersion"),
-        field<&R::inheritsFrom>("inheritsFrom"),
-        field<&R::logging>("logging").defaulted(),
+        field<&R::id>(),
+        field<&R::mainClass>(),
+        field<&R::minecraftArguments>(),
+        field<&R::arguments>(),
+        field<&R::downloads>(),
+        field<&R::libraries>().defaulted(),
+        field<&R::assetIndex>(),
+        field<&R::assets>(),
+        field<&R::javaVersion>(),
+        field<&R::inheritsFrom>(),
+        field<&R::logging>().defaulted(),
     };
     static constexpr Info info{"VersionDetail", fields};
 };

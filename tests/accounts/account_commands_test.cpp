@@ -50,7 +50,7 @@ TEST_F(AccountCommandsTest, ThePageSeesAccountsWithoutTokens) {
     store({stored_account("anna"), stored_account("ben")});
     vault.change([](SavedAccounts& saved) {
         saved.socialRefreshToken = "secret";
-        saved.spotifyCredentials = Credentials{"secret", "secret", 1};
+        saved.spotifyCredentials = SpotifyCredentials{"secret", "secret", 1};
     });
     EXPECT_EQ(call("get_saved_accounts"),
               R"({"microsoftAccount":)" + shown("ben") + R"(,"microsoftAccounts":[)" + shown("anna") + "," +
@@ -122,7 +122,7 @@ TEST_F(AccountCommandsTest, EachSignOutForgetsWhatItIsMeantFor) {
         store({stored_account("anna"), stored_account("ben")});
         vault.change([](SavedAccounts& saved) {
             saved.torvaneAccount = json::read_record_value<TorvaneAccount>(maker_account);
-            saved.spotifyCredentials = Credentials{"a", "b", 1};
+            saved.spotifyCredentials = SpotifyCredentials{"a", "b", 1};
         });
     };
     fill();

@@ -1,10 +1,10 @@
 #include "accounts/torvane_sign_in.h"
 
 #include "accounts/account_fixture.h"
-#include "accounts/torvane_services.h"
 #include "core/http/address.h"
 #include "core/loopback.h"
 #include "core/text/text.h"
+#include "core/torvane_services.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_torvane.h"
 

@@ -1,7 +1,7 @@
 // The account of the maker's service in the built program: from the sign-in over a restart to the sign-out.
-#include "accounts/torvane_services.h"
 #include "app/program.h"
 #include "core/http/address.h"
+#include "core/torvane_services.h"
 #include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_torvane.h"

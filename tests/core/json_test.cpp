@@ -61,9 +61,9 @@ struct json::Describe<Icon> {
 template <>
 struct json::Describe<Wallet> {
     static constexpr Field fields[] = {
-        field<&Wallet::balance>("balance"),
-        field<&Wallet::currency>("currency"),
-        field<&Wallet::bonusPercent>("bonusPercent").defaulted(),
+        field<&Wallet::balance>(),
+        field<&Wallet::currency>(),
+        field<&Wallet::bonusPercent>().defaulted(),
     };
     static constexpr Info info{"Wallet", fields};
 };
@@ -74,13 +74,13 @@ struct json::Describe<LoudWallet> {
 template <>
 struct json::Describe<Player> {
     static constexpr Field fields[] = {
-        field<&Player::name>("name"),
-        field<&Player::loader>("loader").defaulted(),
-        field<&Player::icon>("icon").defaulted(),
-        field<&Player::tags>("tags").defaulted().left_out_when_empty(),
-        field<&Player::score>("score").defaulted(),
-        field<&Player::wallet>("wallet").left_out_when_empty(),
-        field<&Player::note>("note").defaulted().null_as_default(),
+        field<&Player::name>(),
+        field<&Player::loader>().defaulted(),
+        field<&Player::icon>().defaulted(),
+        field<&Player::tags>().defaulted().left_out_when_empty(),
+        field<&Player::score>().defaulted(),
+        field<&Player::wallet>().left_out_when_empty(),
+        field<&Player::note>().defaulted().null_as_default(),
         remainder<&Player::rest>(),
     };
     static constexpr Info info = Info{"Player", fields}.only_as_object();
@@ -88,19 +88,19 @@ struct json::Describe<Player> {
 template <>
 struct json::Describe<Part> {
     static constexpr Field fields[] = {
-        field<&Part::path>("path").also("filePath", "targetPath").written_as("partPath"),
-        field<&Part::order>("order").defaulted(),
+        field<&Part::path>().also("filePath", "targetPath").written_as("partPath"),
+        field<&Part::order>().defaulted(),
     };
     static constexpr Info info = Info{"Part", fields}.strict();
 };
 template <>
 struct json::Describe<JavaDownload> {
-    static constexpr Field fields[] = {field<&JavaDownload::majorVersion>("majorVersion")};
+    static constexpr Field fields[] = {field<&JavaDownload::majorVersion>()};
     static constexpr Info info{"variant Download::Java", fields};
 };
 template <>
 struct json::Describe<LoaderDownload> {
-    static constexpr Field fields[] = {field<&LoaderDownload::name>("name")};
+    static constexpr Field fields[] = {field<&LoaderDownload::name>()};
     static constexpr Info info{"variant Download::Loader", fields};
 };
 template <>

@@ -78,7 +78,7 @@ TEST(Process, InheritsNothingButItsStreams) {
     sigaddset(&blocked, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &blocked, &before);
     // ls itself opens one more file to read the folder. SIGPIPE is ignored here, but not there.
-    const Finished finished =
+    const FinishedProcess finished =
         run_process(shell("ls /proc/self/fd | wc -l; grep SigBlk /proc/self/status; kill -PIPE $$"), 10s);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     close(open_to_all);
@@ -158,7 +158,7 @@ TEST(Process, GoesOnWithoutItsOwnerAndLeavesNothingBehind) {
 
 TEST(RunProcess, ReadsBothOutputsUpToTheLimit) {
     // Far more than the pipes hold, so that a program whose output isn't read would never end.
-    const Finished finished =
+    const FinishedProcess finished =
         run_process(shell("head -c 300000 /dev/zero; head -c 300000 /dev/zero >&2; exit 7"), 10s, {}, 200000);
     EXPECT_EQ(finished.exit.code, 7);
     EXPECT_FALSE(finished.timed_out);
@@ -167,7 +167,7 @@ TEST(RunProcess, ReadsBothOutputsUpToTheLimit) {
 }
 
 TEST(RunProcess, EndsAProgramThatTakesTooLong) {
-    const Finished finished = run_process(shell("echo begun; sleep 1000"), 200ms);
+    const FinishedProcess finished = run_process(shell("echo begun; sleep 1000"), 200ms);
     EXPECT_EQ(finished.exit.signal, SIGKILL);
     EXPECT_TRUE(finished.timed_out);
     EXPECT_EQ(finished.output, "begun\n");
@@ -178,7 +178,7 @@ TEST(RunProcess, EndsAProgramThatTakesTooLong) {
 }
 
 TEST(RunProcess, DoesNotWaitForWhatRunsOnInTheBackground) {
-    const Finished finished = run_process(shell("sleep 1000 & echo $!"), 1h);
+    const FinishedProcess finished = run_process(shell("sleep 1000 & echo $!"), 1h);
     EXPECT_EQ(finished.exit.code, 0);
     kill(static_cast<int>(parse_number(trim(finished.output)).value()), SIGKILL);
 }

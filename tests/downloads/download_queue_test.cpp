@@ -204,7 +204,7 @@ TEST_F(DownloadQueueTest, ShowsProgressOfTheRunningTaskAlone) {
 
 TEST_F(DownloadQueueTest, TellsWhatAModpackLacks) {
     job = [&](const DownloadTask& running, auto&, auto) -> JobOutcome {
-        InstalledModpack modpack{"p1", "Insel", {}, {}};
+        modpacks::InstalledModpack modpack{"p1", "Insel", {}, {}};
         if (running.id == "b") modpack.failedFiles = {"x.jar", "y.jar"};
         return modpack;
     };

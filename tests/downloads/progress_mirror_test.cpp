@@ -1,4 +1,5 @@
 #include "downloads/progress_mirror.h"
+#include "modpacks/install_records.h"
 #include "versions/download_progress.h"
 
 #include <gtest/gtest.h>
@@ -50,7 +51,7 @@ TEST_F(ProgressMirrorTest, NamesTheGamesFiles) {
 }
 
 TEST_F(ProgressMirrorTest, CountsAModpacksFiles) {
-    const std::tuple<std::uint32_t, TorvaneInstallProgress, const char*> cases[] = {
+    const std::tuple<std::uint32_t, modpacks::TorvaneInstallProgress, const char*> cases[] = {
         {40, {4, 3, "", "mods", false, {}, {}}, "75 Mods synchronisieren"},
         {40, {4, 4, "x.jar", "files", false, {}, {}}, "99 Pack-Dateien synchronisieren · x.jar (4/4)"},
         {40, {4, 3, "", "done", true, {}, {}}, "100 Abgeschlossen"},
@@ -72,7 +73,7 @@ TEST_F(ProgressMirrorTest, FollowsAnImportOfAnyKind) {
         {CurseforgeModRequest{1, {}, {}}, "-"},
         {ModpackRequest{}, "-"},
     };
-    const TorvaneInstallProgress progress{4, 3, "", "overrides", false, {}, {}};
+    const modpacks::TorvaneInstallProgress progress{4, 3, "", "overrides", false, {}, {}};
     for (const auto& [request, text] : cases)
         EXPECT_EQ(shown(request, "modpack-import-progress", progress), text) << request.index();
 }

@@ -1,5 +1,5 @@
-#include "accounts/torvane_services.h"
 #include "core/files/files.h"
+#include "core/torvane_services.h"
 #include "launch/game_dir_files.h"
 #include "launch_fixture.h"
 #include "stand_ins/pretended_torvane.h"

@@ -171,12 +171,12 @@ TEST_F(SignInWindowTest, RefusesCertificatesThatNobodyVouchesFor) {
 
     std::string last;
     sign_in_window(variables, launcher_program())("http://plain.example.net/",
-                                                [&](const std::string& address) {
-                                                    last = address;
-                                                    return address.ends_with('/') ? Navigation::allowed
-                                                                                  : Navigation::last;
-                                                },
-                                                {});
+                                                  [&](const std::string& address) {
+                                                      last = address;
+                                                      return address.ends_with('/') ? Navigation::allowed
+                                                                                    : Navigation::last;
+                                                  },
+                                                  {});
     EXPECT_EQ(last, "http://plain.example.net/refused");
 }
 

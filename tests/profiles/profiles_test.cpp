@@ -258,10 +258,11 @@ TEST_F(ProfilesTest, RefusesLinkedPathsBelowTheUsersFolders) {
     fs::create_directory_symlink(folder / "real", folder / "mounted");
     fs::create_directory_symlink(folder / "real/home/games", folder / "mounted/home/link");
     environment.variables["HOME"] = folder / "mounted/home";
-    const Profiles below_link(UserFolders::of(environment), settings, clock, log, {});
+    const UserFolders below_link = UserFolders::of(environment);
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/games/inner"); }), "");
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/link/inner/new"); }),
               "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted/home/link").string());
-    EXPECT_EQ(error_of([&] { profiles.ensure_path_not_linked(folder / "mounted/home/games"); }),
-              "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted").string());
+    EXPECT_EQ(
+        error_of([&] { profiles.user_folders().ensure_path_not_linked(folder / "mounted/home/games"); }),
+        "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted").string());
 }

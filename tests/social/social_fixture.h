@@ -3,8 +3,8 @@
 
 #include "accounts/account_commands.h"
 #include "accounts/account_fixture.h"
-#include "accounts/torvane_services.h"
 #include "core/http/address.h"
+#include "core/torvane_services.h"
 #include "social/connection_commands.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_torvane.h"

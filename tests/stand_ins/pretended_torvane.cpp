@@ -1,10 +1,10 @@
 #include "stand_ins/pretended_torvane.h"
 
-#include "accounts/torvane_services.h"
 #include "core/crypto/crypto.h"
 #include "core/http/address.h"
 #include "core/http/form.h"
 #include "core/json/records.h"
+#include "core/torvane_services.h"
 
 #include <gtest/gtest.h>
 

@@ -25,7 +25,7 @@ protected:
         return error_of([&] { prepare(); });
     }
     std::string repair() {
-        prepare({.check = Check::digest, .prepares_only = true, .cause = {}});
+        prepare({.check = FileCheck::digest, .prepares_only = true, .cause = {}});
         return requests();
     }
     /// Names of the files in the class path.
@@ -44,7 +44,7 @@ protected:
 TEST_F(GamePreparationTest, FetchesWhatIsMissingAndNothingTwice) {
     minecraft.add_asset("same sound", "a sound");
     minecraft.publish();
-    const PreparedGame game = prepare({.check = Check::size, .prepares_only = true, .cause = {}});
+    const PreparedGame game = prepare({.check = FileCheck::size, .prepares_only = true, .cause = {}});
     EXPECT_EQ(names(game.class_path), "1.jar 1.jar 1.20.4.jar ");
     EXPECT_EQ(game.class_path[0], library);
     EXPECT_EQ(read_file(shared / "versions/1.20.4/1.20.4.jar"), "the game itself");

@@ -97,17 +97,17 @@ TEST(Libraries, UnpackNativesOnceAndRepairThem) {
     archive.finish();
 
     const std::filesystem::path natives = folder / "natives";
-    auto unpacked = [&](Check check) {
+    auto unpacked = [&](FileCheck check) {
         unpack_natives(library, natives, check, {});
         return read_file(natives / "libgl.so");
     };
-    EXPECT_EQ(unpacked(Check::size), "library");
+    EXPECT_EQ(unpacked(FileCheck::size), "library");
     EXPECT_FALSE(std::filesystem::exists(natives / "META-INF"));
     write_file_atomic(natives / "libgl.so", "LIBRARY");
-    EXPECT_EQ(unpacked(Check::size), "LIBRARY");
-    EXPECT_EQ(unpacked(Check::digest), "library");
+    EXPECT_EQ(unpacked(FileCheck::size), "LIBRARY");
+    EXPECT_EQ(unpacked(FileCheck::digest), "library");
     write_file_atomic(natives / "libgl.so", "lib");
-    EXPECT_EQ(unpacked(Check::size), "library");
+    EXPECT_EQ(unpacked(FileCheck::size), "library");
 }
 
 TEST(Libraries, TellWhetherLoggingIsSafe) {

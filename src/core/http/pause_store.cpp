@@ -53,7 +53,7 @@ std::optional<std::uint64_t> parse_http_date(std::string_view text) {
 
 template <>
 struct json::Describe<http::SignInHosts> {
-    static constexpr Field fields[] = {field<&http::SignInHosts::domains>("domains")};
+    static constexpr Field fields[] = {field<&http::SignInHosts::domains>()};
     static constexpr Info info{"SignInHosts", fields};
 };
 

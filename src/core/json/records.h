@@ -9,9 +9,9 @@
 //     };
 //     template <> struct json::Describe<Wallet> {
 //         static constexpr Field fields[] = {
-//             field<&Wallet::balance>("balance"),                       // required
-//             field<&Wallet::currency>("currency"),
-//             field<&Wallet::bonusPercent>("bonusPercent").defaulted(),
+//             field<&Wallet::balance>(), // required; its key is the member's name
+//             field<&Wallet::currency>(),
+//             field<&Wallet::bonusPercent>().defaulted(),
 //         };
 //         static constexpr Info info{"Wallet", fields};
 //     };
@@ -417,9 +417,18 @@ Class class_of(Member Class::*);
 template <class Class, class Member>
 Member member_of(Member Class::*);
 
-/// A member of a record; an optional member may be absent without further marks.
+/// "balance" for &Wallet::balance. The compiler spells it out: "... [with auto member = &Wallet::balance]".
 template <auto member>
-constexpr Field field(std::string_view key) {
+constexpr auto name_of() {
+    const std::string_view spelt = __PRETTY_FUNCTION__;
+    const std::size_t begin = spelt.rfind("::") + 2;
+    return spelt.substr(begin, spelt.rfind(']') - begin);
+}
+
+/// A member of a record, under its own name unless another key is given. An optional member may be absent
+/// without further marks.
+template <auto member>
+constexpr Field field(std::string_view key = name_of<member>()) {
     using Owner = decltype(class_of(member));
     using Type = decltype(member_of(member));
     Field made;

@@ -1,4 +1,4 @@
-#include "profiles/folders.h"
+#include "core/files/folders.h"
 
 #include "profiles/profile_fixture.h"
 

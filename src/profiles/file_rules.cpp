@@ -1,33 +1,9 @@
 #include "profiles/file_rules.h"
 
-#include "core/error.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
 
-#include <algorithm>
-
 namespace {
-
-constexpr std::string_view unsafe_path = "Unsicherer relativer Pfad";
-constexpr std::size_t longest_path = 240;
-
-template <class... Names>
-bool is_one_of(std::string_view name, Names... names) {
-    return ((name == names) || ...);
-}
-
-/// Names that stand for devices on some systems, whatever follows the first dot.
-bool is_device_name(std::string_view component) {
-    component = component.substr(0, component.find('.'));
-    if (component.size() != 3 && component.size() != 4) return false;
-    const std::string name = to_lower_ascii(component);
-    if (is_one_of(name, "con", "prn", "aux", "nul")) return true;
-    return (name.starts_with("com") || name.starts_with("lpt")) && name[3] >= '1' && name[3] <= '9';
-}
-
-bool is_safe_component(std::string_view component) {
-    return !component.empty() && component != "." && component != ".." && component.back() != ' ' &&
-           component.back() != '.' && !has_control_character(component) && !is_device_name(component);
-}
 
 /// Empty when the only dot is the name's first character.
 std::string_view extension_of(std::string_view name) {
@@ -52,30 +28,11 @@ bool has_secret_word_when_lower(std::string_view name) {
 
 } // namespace
 
-void check_file_name(std::string_view name) {
-    const bool names_folder = !name.empty() && name.find_first_not_of(". ") == std::string_view::npos;
-    if (names_folder || name.find_first_of(std::string_view("/\\:\0", 4)) != std::string_view::npos ||
-        name.find("..") != std::string_view::npos) {
-        throw Error("Ungültiger Dateiname.");
-    }
-}
-
-bool is_safe_relative_path(std::string_view path) {
-    if (path.empty() || path.size() > longest_path || !is_valid_utf8(path)) return false;
-    if (path.find_first_of(":\\") != std::string_view::npos) return false;
-    const std::vector<std::string_view> components = split(path, '/');
-    return std::all_of(components.begin(), components.end(), is_safe_component);
-}
-
-void validate_relative_path(std::string_view path) {
-    if (!is_safe_relative_path(path)) throw Error(std::string(unsafe_path));
-}
-
 bool is_secret_file_name(std::string_view name) { return is_secret_when_lower(to_lower_ascii(name)); }
 bool has_secret_word(std::string_view name) { return has_secret_word_when_lower(to_lower_ascii(name)); }
 
 std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
-    if (!is_safe_relative_path(path)) return unsafe_path;
+    if (!is_safe_relative_path(path)) return unsafe_relative_path;
     const std::string lower = to_lower_ascii(path);
     const std::vector<std::string_view> components = split(lower, '/');
     for (std::string_view component : components) {

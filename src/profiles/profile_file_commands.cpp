@@ -1,7 +1,7 @@
 #include "core/files/folders.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
 #include "profiles/file_browser.h"
-#include "profiles/file_rules.h"
 #include "profiles/file_tree.h"
 #include "profiles/log_upload.h"
 #include "profiles/logs_and_screenshots.h"

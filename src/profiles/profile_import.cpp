@@ -1,6 +1,7 @@
 #include "profiles/profile_import.h"
 
 #include "core/files/folders.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
 #include "profiles/file_rules.h"
 #include "profiles/packed_profile.h"

@@ -3,8 +3,8 @@
 #include "core/archive/archive.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
-#include "profiles/file_rules.h"
 #include "profiles/folder_archive.h"
 
 #include <sys/stat.h>

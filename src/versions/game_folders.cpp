@@ -2,7 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/error.h"
-#include "core/files/files.h"
+#include "core/files/names.h"
 
 namespace fs = std::filesystem;
 
@@ -15,8 +15,8 @@ namespace {
 } // namespace
 
 fs::path child_of(const fs::path& folder, std::string_view name) {
-    const std::optional<fs::path> path = path_inside(folder, name);
-    if (!path || *path != folder / name || path->parent_path() != folder) refuse(name);
+    const std::optional<fs::path> path = child_inside(folder, name);
+    if (!path) refuse(name);
     return *path;
 }
 

@@ -4,6 +4,7 @@
 #include "core/error.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/names.h"
 
 #include <fcntl.h>
 #include <unistd.h>

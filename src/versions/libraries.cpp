@@ -2,6 +2,7 @@
 
 #include "core/archive/archive.h"
 #include "core/files/files.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
 

@@ -172,36 +172,4 @@ TEST(DamagedStore, IsKeptUnderANameThatSaysSoAndNamedInTheLog) {
     EXPECT_THROW(set_aside_damaged(folder / "profiles.json", clock, log), SystemError);
 }
 
-TEST(PathInside, KeepsNamesFromOutsideInTheirFolder) {
-    using namespace std::string_view_literals;
-    const std::pair<std::string_view, const char*> cases[] = {
-        {"mods/a..b.jar", "/game/mods/a..b.jar"},
-        {"config\\mod\\x.toml", "/game/config/mod/x.toml"},
-        {"a//b", "/game/a/b"},
-        {"a/./b/", "/game/a/b"},
-        {"./a", "/game/a"},
-        {"...", "/game/..."},
-        {"saves/A: new world", "/game/saves/A: new world"},
-        {"Welt ä", "/game/Welt ä"},
-        {"", nullptr},
-        {".", nullptr},
-        {"./", nullptr},
-        {"..", nullptr},
-        {"a/../b", nullptr},
-        {"a/..", nullptr},
-        {"a\\..\\b", nullptr},
-        {"..\\b", nullptr},
-        {"/etc", nullptr},
-        {"\\\\host\\share", nullptr},
-        {"C:\\x", nullptr},
-        {"c:x", nullptr},
-        {"./C:/x", nullptr},
-        {"a\0b"sv, nullptr},
-    };
-    for (const auto& [name, expected] : cases) {
-        const std::optional<fs::path> path = path_inside("/game", name);
-        EXPECT_EQ(path, expected ? std::optional<fs::path>(expected) : std::nullopt) << name;
-    }
-}
-
 } // namespace

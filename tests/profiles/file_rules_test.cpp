@@ -2,31 +2,6 @@
 
 #include "profiles/profile_fixture.h"
 
-TEST(FileRules, AcceptPlainNamesAlone) {
-    for (const char* name : {"latest.log", "", ".env", "Neue Welt", "a.b"}) {
-        EXPECT_EQ(error_of([&] { check_file_name(name); }), "") << name;
-    }
-    for (const char* name : {"../launcher.log", "logs\\x.log", "a..b", "C:x.log", ".", " . ", "a/b"}) {
-        EXPECT_EQ(error_of([&] { check_file_name(name); }), "Ungültiger Dateiname.") << name;
-    }
-    EXPECT_NE(error_of([] { check_file_name(std::string_view("\0x", 2)); }), "");
-}
-
-TEST(FileRules, AcceptPathsThatStayInsideOnEverySystem) {
-    for (const std::string& path :
-         {std::string("a/b"), std::string(".minecraft/options.txt"), std::string(240, 'x'),
-          std::string("COM0/console.txt"), std::string("mods/a..b.jar"), std::string("saves/Grüße")}) {
-        EXPECT_EQ(error_of([&] { validate_relative_path(path); }), "") << path;
-    }
-    for (const std::string& path :
-         {std::string(), std::string(241, 'x'), std::string("/a"), std::string("a/"), std::string("a//b"),
-          std::string("a/./b"), std::string("a/../b"), std::string("C:/x"), std::string("a\\b"),
-          std::string("a /b"), std::string("name."), std::string("aux.txt"), std::string("x/Lpt9.a.log"),
-          std::string("a\nb"), std::string("a\u0085")}) {
-        EXPECT_EQ(error_of([&] { validate_relative_path(path); }), "Unsicherer relativer Pfad") << path;
-    }
-}
-
 TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
     const std::string_view allowed = "", unsafe = "Unsicherer relativer Pfad",
                            secret = "Sitzungs- oder Zugangsdaten werden nicht übertragen",

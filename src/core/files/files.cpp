@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 
 namespace fs = std::filesystem;
@@ -80,27 +79,6 @@ fs::path set_aside_damaged(const fs::path& store, const Clock& clock, Diagnostic
     log.write_diagnostic_log("storage",
                              store.filename().native() + " ist beschädigt, aufbewahrt als " + aside.native());
     return aside;
-}
-
-std::optional<fs::path> path_inside(const fs::path& folder, std::string_view name) {
-    constexpr std::string_view separators = "/\\";
-    if (name.empty() || separators.find(name.front()) != std::string_view::npos) return std::nullopt;
-    if (name.find('\0') != std::string_view::npos) return std::nullopt;
-
-    std::string inside;
-    while (!name.empty()) {
-        const std::size_t end = std::min(name.find_first_of(separators), name.size());
-        const std::string_view part = name.substr(0, end);
-        name.remove_prefix(std::min(end + 1, name.size()));
-        if (part.empty() || part == ".") continue;
-        if (part == "..") return std::nullopt;
-        if (!inside.empty()) inside += '/';
-        inside += part;
-    }
-    const bool drive =
-        inside.size() >= 2 && inside[1] == ':' && std::isalpha(static_cast<unsigned char>(inside[0]));
-    if (inside.empty() || drive) return std::nullopt;
-    return folder / inside;
 }
 
 void remove_left_temporary_files(const fs::path& folder) {

@@ -1,4 +1,4 @@
-// Files on the disk: read whole, replaced whole, and kept inside their folder.
+// Files on the disk: read whole and replaced whole.
 #pragma once
 
 #include "core/diagnostic_log.h"
@@ -36,11 +36,6 @@ std::optional<std::string> read_file_if_present(const std::filesystem::path& pat
 /// ("profiles.damaged-1767000000.json"), and names it in the diagnostic log.
 std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock,
                                         DiagnosticLog& log);
-
-/// The check for every name from outside (archives, replies, arguments): the path of `name` below `folder`,
-/// or nothing when it is empty or absolute, or holds "..", a NUL byte or a drive. "\" separates like "/"; "."
-/// and empty parts are dropped. Looks at the text alone.
-std::optional<std::filesystem::path> path_inside(const std::filesystem::path& folder, std::string_view name);
 
 /// A temporary file beside its target, gone again unless it is renamed into place. Where the file system can,
 /// it has no name until then, so that a killed writer leaves nothing behind.

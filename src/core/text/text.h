@@ -22,6 +22,11 @@ std::string to_lower(std::string_view text);
 std::string to_lower_ascii(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view left, std::string_view right);
 
+template <class... Texts>
+bool is_one_of(std::string_view text, const Texts&... texts) {
+    return ((text == texts) || ...);
+}
+
 /// Unicode white space at both ends goes.
 std::string_view trim(std::string_view text);
 /// The parts between runs of Unicode white space; none is empty.

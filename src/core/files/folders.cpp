@@ -23,25 +23,6 @@ FolderEntry::Kind kind_of(const struct stat& status) {
     return FolderEntry::Kind::other;
 }
 
-/// The disk shares the blocks of both files where it can, else the kernel copies them.
-void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop) {
-    const Descriptor from = open_file(source, O_RDONLY);
-    if (ioctl(target, FICLONE, from.number()) == 0) return;
-    constexpr std::size_t piece = 64 << 20;
-    for (;;) {
-        if (stop.stop_requested()) throw Stopped();
-        const ssize_t count = copy_file_range(from.number(), nullptr, target, nullptr, piece, 0);
-        if (count == 0) return;
-        if (count < 0 && errno != EINTR) break;
-    }
-    // Some file systems leave the copying to us. Both files stand where the kernel stopped.
-    std::vector<char> buffer(1 << 20);
-    while (const std::size_t count = read_some(from.number(), buffer.data(), buffer.size())) {
-        if (stop.stop_requested()) throw Stopped();
-        write_all(target, {buffer.data(), count});
-    }
-}
-
 /// What a name leads to: device and number on it.
 using Place = std::pair<std::uint64_t, std::uint64_t>;
 /// The folders that a walk is in.
@@ -176,6 +157,24 @@ std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token s
     walk.passes_over_unreadable = true;
     walk_folder(folder, walk, stop);
     return sum;
+}
+
+void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop) {
+    const Descriptor from = open_file(source, O_RDONLY);
+    if (ioctl(target, FICLONE, from.number()) == 0) return;
+    constexpr std::size_t piece = 64 << 20;
+    for (;;) {
+        if (stop.stop_requested()) throw Stopped();
+        const ssize_t count = copy_file_range(from.number(), nullptr, target, nullptr, piece, 0);
+        if (count == 0) return;
+        if (count < 0 && errno != EINTR) break;
+    }
+    // Some file systems leave the copying to us. Both files stand where the kernel stopped.
+    std::vector<char> buffer(1 << 20);
+    while (const std::size_t count = read_some(from.number(), buffer.data(), buffer.size())) {
+        if (stop.stop_requested()) throw Stopped();
+        write_all(target, {buffer.data(), count});
+    }
 }
 
 void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,

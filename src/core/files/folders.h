@@ -54,6 +54,10 @@ void walk_folder(const std::filesystem::path& folder, const FolderWalk& walk, st
 /// The bytes of all files below the folder. What can't be listed counts 0.
 std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token stop = {});
 
+/// Copies a file's content into an open, empty one. The disk shares the blocks of both where it can, else the
+/// kernel copies them. Throws SystemError.
+void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop = {});
+
 /// Copies a folder with everything below it into a new or empty one.
 void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
                            std::stop_token stop = {});

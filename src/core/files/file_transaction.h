@@ -1,0 +1,53 @@
+// Many files are put in place, or none. All new content is first written beside its target and flushed, so
+// that a full disk is met while nothing has changed; then come only renames, which are taken back when one
+// fails.
+//
+// A killed launcher leaves each file whole, but some old and some new. Who must recover from that notes the
+// changes before he calls.
+#pragma once
+
+#include "core/error.h"
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <variant>
+#include <vector>
+
+struct FileChange {
+    struct Removal {};
+    struct CopyOf {
+        std::filesystem::path source; // stays, and shares no name with the target
+    };
+    struct Bytes {
+        std::string bytes;
+    };
+
+    std::filesystem::path target;
+    std::variant<Removal, CopyOf, Bytes> content;
+    /// Where the file that stands at the target is moved to, on the same disk; the target is missing for a
+    /// moment then. When this is empty, that file goes once all changes are made.
+    std::filesystem::path keep_as = {};
+};
+
+/// Its text is that of the cause.
+class FileChangeFailed : public Error {
+public:
+    enum class Step { make_folder, write, make_keep_folder, move_away };
+    FileChangeFailed(const Error& cause, std::size_t change_index, Step failed_step)
+        : Error(cause), index(change_index), step(failed_step) {}
+
+    std::size_t index; // in the list of changes
+    Step step;
+    /// Why not all was taken back. The earlier files then lie at their `keep_as`, or beside their targets.
+    std::optional<std::string> rollback_error;
+};
+
+/// Makes the changes in their order; each target stands once in the list. Missing folders are made, and stay.
+/// Removing what isn't there is no failure. Links are the caller's to refuse. Throws FileChangeFailed, or
+/// Stopped while nothing has changed yet.
+void change_files(const std::vector<FileChange>& changes, std::stop_token stop = {});
+
+/// Removes what a killed `change_files` has left beside this target.
+void remove_left_beside(const std::filesystem::path& target);

@@ -6,25 +6,11 @@
 
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
-
-struct BrowserAnswer {
-    std::string text; // the whole answer, with its head; without one the connection is just closed
-    bool ends_waiting = false;
-};
-
-/// Gives each request that comes to the listeners its answer, until one ends the waiting; false when the time
-/// was over first. Browsers open connections that they don't use: one that hasn't sent a whole request after
-/// two seconds is closed, and eight are heard at once. A request is its head, of at most 8192 bytes. Throws
-/// Stopped or SystemError.
-bool serve_browsers(std::span<const Descriptor> listeners,
-                    const std::function<BrowserAnswer(std::string_view request)>& answer,
-                    std::chrono::milliseconds limit, std::stop_token stop);
 
 struct CallbackOutcome {
     enum class Kind { invalid, code, denied };

@@ -1,6 +1,5 @@
 #include "accounts/torvane_sign_in.h"
 
-#include "accounts/login_callback.h"
 #include "accounts/torvane_tokens.h"
 #include "core/crypto/crypto.h"
 #include "core/http/address.h"
@@ -77,6 +76,30 @@ std::string browser_page(std::string_view title, std::string_view text) {
     page += "</h1><p>";
     page += text;
     return page += "</p></div></body></html>";
+}
+
+/// The first request decides.
+std::string answer_browser(const Descriptor& listener, const std::string& state,
+                           std::chrono::milliseconds limit, std::stop_token stop) {
+    const LoopbackServer::Time until = std::chrono::steady_clock::now() + limit;
+    LoopbackServer server(std::span(&listener, 1), {});
+    while (std::optional<LoopbackRequest> request = server.next_request(stop, until)) {
+        // Browsers open connections that they don't use.
+        if (request->kind == LoopbackRequest::Kind::unfinished) continue;
+        try {
+            std::string code = validate_torvane_callback(query_of_request(request->text), state);
+            request->answer(
+                browser_page("Torvane Login bestätigt",
+                             "Du kannst dieses Fenster schließen und zum Launcher zurückkehren."));
+            return code;
+        } catch (const Error&) {
+            request->answer(
+                browser_page("Torvane Login nicht bestätigt",
+                             "Du kannst dieses Fenster schließen und es im Launcher erneut versuchen."));
+            throw;
+        }
+    }
+    throw Error("Torvane-Login ist abgelaufen. Bitte versuche es erneut.");
 }
 
 } // namespace
@@ -169,37 +192,15 @@ TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::
 }
 
 std::string TorvaneSignIn::wait_for_code(TorvaneLoginSession& session, std::stop_token stop) {
-    std::string code, failure;
-    auto answer = [&](std::string_view request) -> BrowserAnswer {
-        try {
-            code = validate_torvane_callback(query_of_request(request), session.state);
-            return {browser_page("Torvane Login bestätigt",
-                                 "Du kannst dieses Fenster schließen und zum Launcher zurückkehren."),
-                    true};
-        } catch (const Error& error) {
-            failure = error.what();
-            return {browser_page("Torvane Login nicht bestätigt",
-                                 "Du kannst dieses Fenster schließen und es im Launcher erneut versuchen."),
-                    true};
-        }
-    };
-
     std::lock_guard lock(session.waiting);
+    const Descriptor listener = std::move(session.listener); // the port is free again however this ends
     const std::stop_callback pass_on(stop, [&] { session.ending.request_stop(); });
-    bool came = false;
     try {
-        came = serve_browsers(std::span(&session.listener, 1), answer, time_for_browser_,
-                              session.ending.get_token());
+        return answer_browser(listener, session.state, time_for_browser_, session.ending.get_token());
     } catch (const Stopped&) {
-        if (!stop.stop_requested())
-            failure = unknown_session; // the user has started another sign-in
-        else
-            throw;
+        if (stop.stop_requested()) throw;
+        throw Error(unknown_session); // the user has started another sign-in
     }
-    session.listener.close();
-    if (!failure.empty()) throw Error(failure);
-    if (!came) throw Error("Torvane-Login ist abgelaufen. Bitte versuche es erneut.");
-    return code;
 }
 
 TorvaneAccount TorvaneSignIn::load_user(const std::string& access_token, std::stop_token stop) {

@@ -1,15 +1,93 @@
-// Connections from other programs of this machine: a browser that comes back from a sign-in, the running
-// game.
+// A small server for the other programs of this machine: a browser that comes back from a sign-in or asks for
+// an image, the running game. Each connection brings one request and gets one answer. Any program may
+// connect, so memory and time are bounded, and a client that says nothing holds up nobody while there is
+// room.
+//
+//     LoopbackServer server(std::span(&listener, 1), {});
+//     while (std::optional<LoopbackRequest> request = server.next_request(stop)) request->answer(...);
 #pragma once
 
 #include "core/files/descriptor.h"
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
-/// Listens on 127.0.0.1. Throws SystemError when the port is taken.
-Descriptor listen_on_loopback(std::uint16_t port);
+enum class IpVersion { v4, v6 };
 
-/// Takes a connection that waits at the listener. Nothing when it is gone again, or came from elsewhere.
+/// Listens on 127.0.0.1 or ::1; with port 0 the system chooses one. Throws SystemError when the port is
+/// taken.
+Descriptor listen_on_loopback(std::uint16_t port, IpVersion version = IpVersion::v4);
 /// Throws SystemError.
-std::optional<Descriptor> accept_loopback(const Descriptor& listener);
+std::uint16_t port_of(const Descriptor& listener);
+
+/// As they stand, the rules suit a browser: a request is the head of an HTTP request.
+struct LoopbackRules {
+    std::string_view end_of_request = "\r\n\r\n";
+    std::size_t longest_request = 8192;
+    std::chrono::milliseconds time_for_request = std::chrono::seconds(2);
+    std::size_t most_connections = 8;
+    /// One connection too many is closed at once, and those that still wait for their answer count too.
+    /// Otherwise it waits until another has sent its request.
+    bool turns_away = false;
+};
+
+/// What a client has sent, and its connection, which is closed with the answer or with this object. It may be
+/// answered on any thread, also when the server is gone.
+class LoopbackRequest {
+public:
+    enum class Kind {
+        whole,     // the text holds the end of a request, and perhaps more behind it
+        too_long,  // the text is its beginning
+        unfinished // the client has gone, or its time is over
+    };
+    Kind kind = Kind::unfinished;
+    std::string text;
+
+    /// Waits only when the answer is larger than what the system keeps for a connection (some 64 KB), and
+    /// then for five seconds at most. A client that has gone is no failure.
+    void answer(std::string_view bytes);
+
+private:
+    friend class LoopbackServer;
+    struct GiveBackPlace {
+        std::shared_ptr<std::atomic<std::size_t>> open_connections;
+        void operator()(Descriptor* socket) const;
+    };
+    std::unique_ptr<Descriptor, GiveBackPlace> socket_;
+};
+
+class LoopbackServer {
+public:
+    using Time = std::chrono::steady_clock::time_point;
+
+    /// The listeners stay the caller's. Throws SystemError.
+    LoopbackServer(std::span<const Descriptor> listeners, LoopbackRules rules);
+
+    /// Hears all clients side by side until one is done; nothing when `until` came first. A lack of
+    /// descriptors or memory only delays it. Throws Stopped, or SystemError when a listener is of no more
+    /// use.
+    std::optional<LoopbackRequest> next_request(std::stop_token stop, Time until = Time::max());
+
+private:
+    struct Client {
+        LoopbackRequest request;
+        Time limit; // for the whole request
+        Time done;  // when it is handed out as it is
+    };
+
+    void wait_and_hear(Time until);
+    void accept_from(const Descriptor& listener);
+    void hear(Client& client) const;
+
+    const std::span<const Descriptor> listeners_;
+    const LoopbackRules rules_;
+    const Descriptor wake_; // made once, so that waiting needs no new descriptor
+    const std::shared_ptr<std::atomic<std::size_t>> open_connections_;
+    std::vector<Client> clients_; // those that haven't finished their request
+    Time accepts_from_;
+};

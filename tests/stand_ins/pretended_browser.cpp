@@ -9,13 +9,7 @@
 
 #include <cerrno>
 
-std::uint16_t free_port() {
-    const Descriptor listener = listen_on_loopback(0);
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    getsockname(listener.number(), reinterpret_cast<sockaddr*>(&address), &size);
-    return ntohs(address.sin_port);
-}
+std::uint16_t free_port() { return port_of(listen_on_loopback(0)); }
 
 Descriptor connect_to(std::uint16_t port) {
     Descriptor connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));

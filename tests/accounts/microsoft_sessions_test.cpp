@@ -270,7 +270,8 @@ TEST_F(MicrosoftSessionsTest, AFullDiskCostsNoToken) {
 TEST_F(MicrosoftSessionsTest, NoCallerCutsARenewalShort) {
     const Account account = signed_in("anna", 20 * hour);
     std::stop_source stop;
-    internet.answer("user.auth.xboxlive.com", "/user/authenticate", [&](const PretendedRequest&) {
+    PretendedService service(internet);
+    service.answer("user.auth.xboxlive.com", "/user/authenticate", [&](const PretendedRequest&) {
         stop.request_stop();
         return PretendedAnswer{.status = 500, .delay_milliseconds = 500}; // the caller has left by then
     });

@@ -78,17 +78,20 @@ TEST_F(TorvaneAccountOfProgram, StaysOverARestartAndGoesWithTheSignOut) {
 TEST_F(TorvaneAccountOfProgram, StaysWhenTheDesktopEndsTheLauncherDuringARenewal) {
     sign_in();
     start_again();
-    std::vector<std::string> spent;
-    internet.answer(http::Address::parse(TorvaneServices::get().social).host, "/api/oauth/token",
-                    [&](const PretendedRequest& request) {
-                        spent.push_back(request.parameter("refresh_token"));
-                        if (spent.size() == 1) program->process().terminate();
-                        return PretendedAnswer{.body = R"({"access_token":"access","refresh_token":"next"})",
-                                               .delay_milliseconds = 300};
-                    });
-    call("social_connect");
+    const std::string host = http::Address::parse(TorvaneServices::get().social).host;
+    const PretendedAnswer renewed{.body = R"({"access_token":"access","refresh_token":"next"})",
+                                  .delay_milliseconds = 300};
+    internet.forget_requests();
+    {
+        PretendedService service(internet);
+        service.answer(host, "/api/oauth/token", [&](const PretendedRequest&) {
+            program->process().terminate();
+            return renewed;
+        });
+        call("social_connect");
+    }
+    internet.answer(host, "/api/oauth/token", renewed);
     start_again();
     call("social_connect");
-    ASSERT_GE(spent.size(), 2u);
-    EXPECT_EQ(spent[1], "next");
+    EXPECT_EQ(internet.requests(host, "/api/oauth/token").at(1).parameter("refresh_token"), "next");
 }

@@ -119,7 +119,8 @@ TEST_F(ConnectionCommandsTest, SigningOutEndsTheActivityAndSucceedsWithoutANetwo
 TEST_F(ConnectionCommandsTest, SigningOutWaitsForARenewalAndLeavesNothingOfIt) {
     connect();
     std::promise<void> asked;
-    internet.answer(social_host, "/api/oauth/token", [&](const PretendedRequest&) {
+    PretendedService service(internet);
+    service.answer(social_host, "/api/oauth/token", [&](const PretendedRequest&) {
         asked.set_value();
         return PretendedAnswer{.body = R"({"access_token":"a","refresh_token":"r"})",
                                .delay_milliseconds = 200};

@@ -57,7 +57,8 @@ TEST_F(PlayingActivityTest, IsToldAgainAndAgainUntilTheGameEnds) {
 TEST_F(PlayingActivityTest, GoesOnAfterFailuresAndAnExpiredToken) {
     connect();
     int asked = 0;
-    internet.answer(social_host, "/api/me/activity", [&](const PretendedRequest&) {
+    PretendedService service(internet); // the heartbeat outlives the test's body
+    service.answer(social_host, "/api/me/activity", [&](const PretendedRequest&) {
         constexpr int statuses[] = {500, 500, 401, 200};
         return PretendedAnswer{.status = statuses[std::min(asked++, 3)]};
     });

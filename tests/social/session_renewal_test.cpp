@@ -101,7 +101,8 @@ TEST_F(SessionRenewalTest, NoCallerCutsItShort) {
     connect();
     const std::string before = stored_refresh_token().value();
     std::stop_source stop;
-    internet.answer(social_host, "/api/oauth/token", [&](const PretendedRequest&) {
+    PretendedService service(internet);
+    service.answer(social_host, "/api/oauth/token", [&](const PretendedRequest&) {
         stop.request_stop();
         return PretendedAnswer{.body = R"({"access_token":"a","refresh_token":"r"})",
                                .delay_milliseconds = 300};

@@ -6,11 +6,13 @@
 #include "stand_ins/temporary_folder.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <fstream>
 #include <mutex>
 #include <set>
+#include <shared_mutex>
 #include <stdexcept>
 #include <stop_token>
 #include <thread>
@@ -269,4 +271,26 @@ Environment PretendedInternet::environment(Environment base) const {
     base.variables["NO_PROXY"] = "localhost,127.0.0.1,::1";
     base.variables["SSL_CERT_FILE"] = (servers_->folder / "authority.pem").string();
     return base;
+}
+
+struct PretendedService::Door {
+    std::atomic<bool> open = true;
+    std::shared_mutex inside; // shared by the handlers that run
+};
+
+PretendedService::PretendedService(PretendedInternet& internet)
+    : internet_(internet), door_(std::make_shared<Door>()) {}
+
+PretendedService::~PretendedService() {
+    door_->open = false;
+    const std::unique_lock all_have_left(door_->inside);
+}
+
+void PretendedService::answer(const std::string& host, const std::string& path,
+                              PretendedInternet::Handler handler) {
+    internet_.answer(host, path,
+                     [door = door_, handler = std::move(handler)](const PretendedRequest& request) {
+                         const std::shared_lock inside(door->inside);
+                         return door->open ? handler(request) : PretendedAnswer{.status = 503};
+                     });
 }

@@ -49,7 +49,8 @@ public:
     ~PretendedInternet();
 
     /// Answers for the path with whatever query; a path that ends with "*" covers all that begin so. The last
-    /// handler given for a request answers it. What nobody answers gets a 404 and fails the test.
+    /// handler given for a request answers it. What nobody answers gets a 404 and fails the test. A handler
+    /// that uses somebody's state is given through a PretendedService.
     void answer(const std::string& host, const std::string& path, Handler handler);
     void answer(const std::string& host, const std::string& path, PretendedAnswer answer);
 
@@ -70,4 +71,22 @@ public:
 private:
     struct Servers;
     std::unique_ptr<Servers> servers_;
+};
+
+/// For handlers that use what goes before the internet does: a stand-in's members, a test's variables. A
+/// request may still be on its way when its sender has given up. Declare this after what the handlers use:
+/// when it goes it waits for those that run, and what they would have answered gets a 503 from then on.
+class PretendedService {
+public:
+    explicit PretendedService(PretendedInternet& internet);
+    PretendedService(const PretendedService&) = delete;
+    ~PretendedService();
+
+    /// Like the internet's.
+    void answer(const std::string& host, const std::string& path, PretendedInternet::Handler handler);
+
+private:
+    struct Door;
+    PretendedInternet& internet_;
+    std::shared_ptr<Door> door_;
 };

@@ -200,6 +200,27 @@ TEST(PretendedInternet, EndsAtOnceWhileConnectionsAreOpen) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
+TEST(PretendedInternet, RunsNoHandlerOfAServiceThatIsGone) {
+    PretendedInternet internet;
+    std::atomic<int> entered = 0, left = 0;
+    std::jthread asking;
+    {
+        PretendedService service(internet);
+        service.answer("a.example.net", "/", [&](const PretendedRequest&) {
+            ++entered;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            ++left;
+            return text("here");
+        });
+        asking =
+            std::jthread([&] { EXPECT_EQ(Client(internet).get("https://a.example.net/").body, "here"); });
+        while (entered == 0) std::this_thread::yield();
+    }
+    EXPECT_EQ(left, 1);
+    EXPECT_EQ(Client(internet).get("https://a.example.net/").status, 503);
+    EXPECT_EQ(entered, 1);
+}
+
 TEST(PretendedInternet, FailsTheTestWhenNobodyAnswers) {
     PretendedInternet internet;
     Client client(internet);

@@ -37,26 +37,26 @@ std::string user_hash(const std::string& player) { return "hash-of-" + player; }
 
 } // namespace
 
-PretendedMicrosoft::PretendedMicrosoft(PretendedInternet& internet) {
-    answer(internet, at.xboxDevice, &PretendedMicrosoft::device);
-    answer(internet, at.xboxSisu + "/authenticate", &PretendedMicrosoft::authenticate);
-    answer(internet, at.token, &PretendedMicrosoft::token);
-    answer(internet, at.xboxSisu + "/authorize", &PretendedMicrosoft::authorize);
-    answer(internet, at.xboxUser, &PretendedMicrosoft::user);
-    answer(internet, at.xboxXsts, &PretendedMicrosoft::xsts);
-    answer(internet, at.minecraft + "/authentication/login_with_xbox", &PretendedMicrosoft::minecraft);
-    answer(internet, at.minecraft + "/minecraft/profile", &PretendedMicrosoft::profile);
-    internet.answer(at.signInHosts.front(), sign_in_page, [this](const PretendedRequest& request) {
+PretendedMicrosoft::PretendedMicrosoft(PretendedInternet& internet) : service_(internet) {
+    answer(at.xboxDevice, &PretendedMicrosoft::device);
+    answer(at.xboxSisu + "/authenticate", &PretendedMicrosoft::authenticate);
+    answer(at.token, &PretendedMicrosoft::token);
+    answer(at.xboxSisu + "/authorize", &PretendedMicrosoft::authorize);
+    answer(at.xboxUser, &PretendedMicrosoft::user);
+    answer(at.xboxXsts, &PretendedMicrosoft::xsts);
+    answer(at.minecraft + "/authentication/login_with_xbox", &PretendedMicrosoft::minecraft);
+    answer(at.minecraft + "/minecraft/profile", &PretendedMicrosoft::profile);
+    service_.answer(at.signInHosts.front(), sign_in_page, [this](const PretendedRequest& request) {
         const std::string address = "https://" + request.host + request.path;
         return PretendedAnswer{.status = 302, .headers = {{"Location", redirect_after(address)}}};
     });
 }
 
-void PretendedMicrosoft::answer(PretendedInternet& internet, const std::string& url,
+void PretendedMicrosoft::answer(const std::string& url,
                                 PretendedAnswer (PretendedMicrosoft::*handler)(const PretendedRequest&,
                                                                                const json::Value&)) {
     const http::Address address = http::Address::parse(url);
-    internet.answer(address.host, address.path, [this, handler](const PretendedRequest& request) {
+    service_.answer(address.host, address.path, [this, handler](const PretendedRequest& request) {
         std::lock_guard lock(mutex_);
         try {
             const bool is_json = request.header("content-type").starts_with("application/json");

@@ -37,7 +37,7 @@ private:
         std::string player, challenge, device_token;
     };
 
-    void answer(PretendedInternet& internet, const std::string& address,
+    void answer(const std::string& address,
                 PretendedAnswer (PretendedMicrosoft::*handler)(const PretendedRequest&, const json::Value&));
     PretendedAnswer device(const PretendedRequest& request, const json::Value& body);
     PretendedAnswer authenticate(const PretendedRequest& request, const json::Value& body);
@@ -58,4 +58,6 @@ private:
     std::map<std::string, std::string> players_;    // by token
     std::map<std::string, json::Value> proof_keys_; // by device token
     std::map<std::string, SignIn> sign_ins_;        // by Xbox Live's session id, and by code
+
+    PretendedService service_;
 };

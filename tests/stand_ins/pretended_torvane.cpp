@@ -38,11 +38,11 @@ std::string claims() {
 
 } // namespace
 
-PretendedTorvane::PretendedTorvane(PretendedInternet& internet) {
+PretendedTorvane::PretendedTorvane(PretendedInternet& internet) : service_(internet) {
     const std::string host = http::Address::parse(at.social).host;
     auto answer = [&](const std::string& path,
                       PretendedAnswer (PretendedTorvane::*handler)(const PretendedRequest&)) {
-        internet.answer(host, path, [this, handler](const PretendedRequest& request) {
+        service_.answer(host, path, [this, handler](const PretendedRequest& request) {
             std::lock_guard lock(mutex_);
             return (this->*handler)(request);
         });

@@ -40,4 +40,6 @@ private:
     int issued_ = 0;
     std::map<std::string, std::string> users_; // by token
     std::map<std::string, SignIn> sign_ins_;   // by code
+
+    PretendedService service_;
 };

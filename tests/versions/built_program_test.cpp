@@ -63,14 +63,16 @@ TEST_F(BuiltProgramTest, DownloadsJavaOnce) {
     const std::string program = "#!/bin/sh\necho 'openjdk version \"21.0.2\"' >&2\n";
     const std::string archive =
         pack_tar_gz({{"jdk-21/bin/java", program, true}, {"jdk-21/lib/modules", std::string(3 << 20, 'm')}});
-    std::string checksum(64, '0');
-    internet.answer("api.adoptium.net", "/v3/assets/latest/21/hotspot", [&](const PretendedRequest& request) {
-        if (request.parameter("image_type") == "jre") return PretendedAnswer{.body = "[]"};
-        return PretendedAnswer{
-            .body =
-                R"([{"binary":{"package":{"link":"https://files.example.net/jdk","name":"jdk.tar.gz","checksum":")" +
-                checksum + R"("}}}])"};
-    });
+    const auto offer_with = [&](const std::string& checksum) {
+        const std::string offer =
+            R"([{"binary":{"package":{"link":"https://files.example.net/jdk","name":"jdk.tar.gz","checksum":")" +
+            checksum + R"("}}}])";
+        internet.answer(
+            "api.adoptium.net", "/v3/assets/latest/21/hotspot", [offer](const PretendedRequest& request) {
+                return PretendedAnswer{.body = request.parameter("image_type") == "jre" ? "[]" : offer};
+            });
+    };
+    offer_with(std::string(64, '0'));
     internet.answer("files.example.net", "/jdk", PretendedAnswer{.body = archive});
 
     Answer answer = call("download_java", R"({"majorVersion":21})");
@@ -78,7 +80,7 @@ TEST_F(BuiltProgramTest, DownloadsJavaOnce) {
     EXPECT_EQ(answer.result, "Java-Download: Die Prüfsumme ist falsch");
     EXPECT_FALSE(std::filesystem::exists(data / "java"));
 
-    checksum = sha256_hex(archive);
+    offer_with(sha256_hex(archive));
     answer = call("download_java", R"({"majorVersion":21})");
     EXPECT_EQ(answer.result, R"({"found":true,"path":")" + (data / "java/jre-21/jdk-21/bin/java").string() +
                                  R"(","version":21,"source":"bundled"})");

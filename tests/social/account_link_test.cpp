@@ -65,13 +65,19 @@ TEST_F(AccountLinkTest, SaysWhyTheAccountsArentLinked) {
         {{.status = 403}, again},
         {{.status = 204}, unavailable},
         {{.status = 307, .headers = {{"Location", "https://elsewhere.example/"}}}, unavailable},
-        {{.delay_milliseconds = 1500}, "Kontoverknüpfung antwortet nicht. Bitte erneut versuchen."},
     };
     for (const auto& [answer, text] : cases) {
         answer_link(answer);
         EXPECT_EQ(sync(anna), text);
         clock.advance(5s);
     }
+
+    answer_link({.delay_milliseconds = 60'000});
+    AccountLink impatient{connection, social_api, session, microsoft_sessions, vault, generation, web,
+                          tasks,      clock,      300ms};
+    EXPECT_EQ(error_of([&] { impatient.sync_torvane_account_link(anna, {}); }),
+              "Kontoverknüpfung antwortet nicht. Bitte erneut versuchen.");
+    tasks.stop();
 }
 
 TEST_F(AccountLinkTest, AChangeOfAccountsMeanwhileVoidsIt) {

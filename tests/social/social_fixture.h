@@ -25,8 +25,8 @@ protected:
     SessionRenewal renewal{session, vault, generation, web, tasks, environment, log};
     SocialApi social_api{session, renewal, web, clock};
     SocialConnection connection{session, renewal, social_api, vault};
-    AccountLink link{connection, social_api, session, microsoft_sessions,     vault, generation,
-                     web,        tasks,      clock,   std::chrono::seconds(1)};
+    AccountLink link{connection, social_api, session, microsoft_sessions,      vault, generation,
+                     web,        tasks,      clock,   std::chrono::seconds(60)};
 
     SocialTest() {
         environment.variables["TORVANE_OIDC_REDIRECT_URI"] =

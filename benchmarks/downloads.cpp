@@ -1,7 +1,7 @@
 // Thousands of small files from one server, as when a game is first installed: with us, and with curl.
 #include "benchmarks/measures.h"
 
-#include "core/crypto/crypto.h"
+#include "core/files/file_digests.h"
 #include "core/files/files.h"
 #include "core/http/web.h"
 #include "core/process.h"
@@ -113,7 +113,7 @@ void fetch_with_us(const std::string& server, const std::string& certificate, co
 
 void check(const std::vector<File>& files, const fs::path& folder) {
     for (const File& file : files) {
-        if (digest_file(DigestKind::sha1, folder / file.path) != file.sha1)
+        if (read_digests(folder / file.path, {.sha1 = true}).sha1 != file.sha1)
             throw std::runtime_error("damaged: " + file.path);
     }
 }

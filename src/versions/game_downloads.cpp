@@ -1,6 +1,6 @@
 #include "versions/game_downloads.h"
 
-#include "core/crypto/crypto.h"
+#include "core/files/file_digests.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
@@ -14,7 +14,7 @@ bool file_matches(const GameFile& file, FileCheck check) {
     if (size == 0 && !file.expected.size) return false;
     if (check == FileCheck::size || file.expected.sha1.empty()) return true;
     try {
-        return equal_ignoring_ascii_case(digest_file(DigestKind::sha1, file.path), file.expected.sha1);
+        return equal_ignoring_ascii_case(read_digests(file.path, {.sha1 = true}).sha1, file.expected.sha1);
     } catch (const SystemError&) {
         return false;
     }
@@ -57,7 +57,8 @@ void GameDownloads::download_with_retries(GameFile file, std::stop_token stop, c
         const bool is_last = attempt == attempts;
         try {
             learn_digest(file, stop);
-            return web_.download({}, request, file.path, file.expected, stop, received);
+            web_.download({}, request, file.path, file.expected, stop, received);
+            return;
         } catch (const http::WrongFile&) {
             if (is_last || !file.persistent)
                 throw Error("Beschädigte Datei empfangen: " + file.path.filename().string());

@@ -1,8 +1,6 @@
 #include "core/crypto/crypto.h"
 #include "core/error.h"
-#include "core/files/files.h"
 #include "stand_ins/signature_check.h"
-#include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -24,14 +22,6 @@ TEST(Digests, MatchTheirPublishedValues) {
         for (const char* piece : {"a", "", "bc"}) in_pieces.add(piece);
         EXPECT_EQ(in_pieces.hex(), expected);
     }
-}
-
-TEST(Digests, ReadAFileInPieces) {
-    TemporaryFolder folder;
-    const std::string content(200001, 'x');
-    write_file_atomic(folder / "file", content);
-    EXPECT_EQ(digest_file(DigestKind::sha256, folder / "file"), sha256_hex(content));
-    EXPECT_THROW(digest_file(DigestKind::sha1, folder / "none"), SystemError);
 }
 
 TEST(RandomUuid, HasItsVersionAndVariant) {

@@ -1,10 +1,8 @@
 #include "core/crypto/crypto.h"
 
 #include "core/error.h"
-#include "core/files/descriptor.h"
 #include "core/freed_by.h"
 
-#include <fcntl.h>
 #include <openssl/ec.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -70,15 +68,6 @@ std::string Digest::hex() { return to_hex(bytes()); }
 std::string digest_hex(DigestKind kind, std::string_view bytes) {
     Digest digest(kind);
     digest.add(bytes);
-    return digest.hex();
-}
-
-std::string digest_file(DigestKind kind, const std::filesystem::path& path) {
-    const Descriptor file = open_file(path, O_RDONLY);
-    Digest digest(kind);
-    char piece[65536];
-    while (const std::size_t count = read_some(file.number(), piece, sizeof piece))
-        digest.add({piece, count});
     return digest.hex();
 }
 

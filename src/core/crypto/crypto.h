@@ -27,8 +27,6 @@ private:
 
 std::string digest_hex(DigestKind kind, std::string_view bytes);
 inline std::string sha256_hex(std::string_view bytes) { return digest_hex(DigestKind::sha256, bytes); }
-/// Reads the file in pieces. Throws SystemError.
-std::string digest_file(DigestKind kind, const std::filesystem::path& path);
 
 /// From the operating system's random source.
 std::string random_bytes(std::size_t count);

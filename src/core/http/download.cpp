@@ -1,4 +1,3 @@
-#include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/http/request_guard.h"
 #include "core/text/text.h"
@@ -11,28 +10,29 @@ constexpr std::size_t piece_size = 64 << 10;
 /// The digests that are known of a file, running along while it comes.
 class Check {
 public:
-    explicit Check(const Expected& expected) : expected_(expected) {
-        for (auto [kind, hex] :
-             {std::pair(DigestKind::sha1, &expected.sha1), std::pair(DigestKind::sha256, &expected.sha256),
-              std::pair(DigestKind::sha512, &expected.sha512)}) {
-            if (!hex->empty()) digests_.emplace_back(Digest(kind), hex);
-        }
-    }
+    explicit Check(const Expected& expected)
+        : expected_(expected), digests_({expected.also.sha1 || !expected.sha1.empty(),
+                                         expected.also.sha256 || !expected.sha256.empty(),
+                                         expected.also.sha512 || !expected.sha512.empty()}) {}
 
     void add(std::string_view bytes) {
-        size_ += bytes.size();
-        if (expected_.size && size_ > *expected_.size) fail_size();
-        for (auto& [digest, hex] : digests_) digest.add(bytes);
+        digests_.add(bytes);
+        if (expected_.size && size() > *expected_.size) fail_size();
     }
 
-    void finish() {
-        if (expected_.size && size_ != *expected_.size) fail_size();
-        for (auto& [digest, hex] : digests_) {
-            if (!equal_ignoring_ascii_case(digest.hex(), *hex)) throw WrongFile("the file's digest is wrong");
-        }
+    Digests finish() {
+        if (expected_.size && size() != *expected_.size) fail_size();
+        const auto fits = [](const std::string& made, const std::string& expected) {
+            return expected.empty() || equal_ignoring_ascii_case(made, expected);
+        };
+        Digests made = digests_.finish();
+        if (!fits(made.sha1, expected_.sha1) || !fits(made.sha256, expected_.sha256) ||
+            !fits(made.sha512, expected_.sha512))
+            throw WrongFile("the file's digest is wrong");
+        return made;
     }
 
-    std::uint64_t size() const { return size_; }
+    std::uint64_t size() const { return digests_.size(); }
 
 private:
     [[noreturn]] void fail_size() const {
@@ -40,15 +40,14 @@ private:
     }
 
     const Expected& expected_;
-    std::uint64_t size_ = 0;
-    std::vector<std::pair<Digest, const std::string*>> digests_;
+    RunningDigests digests_;
 };
 
 } // namespace
 
-void Web::download(const Client& client, const Request& request, const std::filesystem::path& target,
-                   const Expected& expected, std::stop_token stop,
-                   const std::function<void(std::uint64_t received, std::uint64_t total)>& received) {
+Digests Web::download(const Client& client, const Request& request, const std::filesystem::path& target,
+                      const Expected& expected, std::stop_token stop,
+                      const std::function<void(std::uint64_t received, std::uint64_t total)>& received) {
     Response response = send(client, request, std::move(stop), Admission::awaited, Load::file);
     if (!response.ok()) throw ErrorStatus("HTTP " + response.status_text());
     std::uint64_t total =
@@ -63,8 +62,9 @@ void Web::download(const Client& client, const Request& request, const std::file
         file.write(bytes);
         if (received) received(check.size(), total);
     }
-    check.finish();
+    Digests digests = check.finish();
     file.replace_target();
+    return digests;
 }
 
 } // namespace http

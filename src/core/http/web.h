@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/clock.h"
+#include "core/crypto/running_digests.h"
 #include "core/diagnostic_log.h"
 #include "core/environment.h"
 #include "core/error.h"
@@ -142,6 +143,7 @@ struct Expected {
     std::string sha1 = {};
     std::string sha256 = {};
     std::string sha512 = {};
+    WantedDigests also = {}; // not known, but made on the way
 };
 
 class Web {
@@ -158,10 +160,10 @@ public:
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
     /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
     /// status is an ErrorStatus whose text ends with it. `received` hears how much has come and how much
-    /// is to come (0 when unknown).
-    void download(const Client& client, const Request& request, const std::filesystem::path& target,
-                  const Expected& expected = {}, std::stop_token stop = {},
-                  const std::function<void(std::uint64_t received, std::uint64_t total)>& received = {});
+    /// is to come (0 when unknown). Gives the digests that were checked or also wanted.
+    Digests download(const Client& client, const Request& request, const std::filesystem::path& target,
+                     const Expected& expected = {}, std::stop_token stop = {},
+                     const std::function<void(std::uint64_t received, std::uint64_t total)>& received = {});
 
     /// The seconds for which the longest pause of a sign-in host lasts on, if there is one.
     std::optional<std::uint64_t> longest_auth_host_pause();

@@ -38,6 +38,16 @@ TEST_F(Download, StoresAFileThatIsAsExpected) {
     EXPECT_EQ(internet.requests().at(0).headers.count("accept-encoding"), 0u);
 }
 
+TEST_F(Download, MakesFurtherDigestsOnTheWay) {
+    internet.answer("a.example.net", "/", PretendedAnswer{.body = "jar"});
+    const Digests made = web.download({}, {.url = "https://a.example.net/"}, target,
+                                      {.sha256 = sha256_hex("jar"), .also = {.sha1 = true}});
+    EXPECT_EQ(made.size, 3u);
+    EXPECT_EQ(made.sha1, digest_hex(DigestKind::sha1, "jar"));
+    EXPECT_EQ(made.sha256, sha256_hex("jar"));
+    EXPECT_EQ(made.sha512, "");
+}
+
 TEST_F(Download, LeavesTheOldFileAloneWhenItFails) {
     internet.answer("a.example.net", "/", PretendedAnswer{.body = "new file"});
     internet.answer("a.example.net", "/gone", PretendedAnswer{.status = 404, .body = "new file"});

@@ -57,7 +57,7 @@ void MinecraftIdentity::ask(const std::string& uuid, const std::string& access_t
     if (response.status() == 401 || response.status() == 403) {
         throw Error("Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.");
     }
-    if (response.status() >= 400) throw Error(std::string(not_checked) + "HTTP " + response.status_text());
+    with_prefix(not_checked, [&] { response.fail_on_error_status(); });
     const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
                                           [&] { return response.json<McProfile>(json::Quotes::left_out); });
     if (replace_all(uuid, "-", "") != profile.id) {

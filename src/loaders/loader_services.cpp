@@ -12,6 +12,6 @@ std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::strin
     request.url = loader_address(loader) + path;
     // One file lists a loader's versions for all games, so that two questions can be one request.
     http::Response response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
-    if (!response.ok()) throw http::ErrorStatus("HTTP " + response.status_text());
+    response.fail_unless_ok();
     return response.text();
 }

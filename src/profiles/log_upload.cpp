@@ -86,7 +86,7 @@ std::string upload_log_to_paste_service(http::Web& web, const std::string& text,
     const auto request = http::Request::form(service.api + "/1/log", {{"content", text}});
     const http::Client client{.time_limit = std::chrono::seconds(30)};
     http::Response response = web.send_guarded_request(client, request, stop);
-    if (response.status() >= 400) throw Error("HTTP " + response.status_text());
+    response.fail_on_error_status();
     const auto answer = response.json<LogPasteResponse>();
     if (!answer.success) throw Error(answer.error.value_or("Upload fehlgeschlagen"));
     if (answer.url) return *answer.url;

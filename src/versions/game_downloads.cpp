@@ -1,7 +1,7 @@
 #include "versions/game_downloads.h"
 
 #include "core/files/file_digests.h"
-#include "core/tasks/tasks.h"
+#include "core/http/download.h"
 #include "core/text/text.h"
 
 #include <algorithm>
@@ -41,7 +41,7 @@ void GameDownloads::learn_digest(GameFile& file, std::stop_token stop) {
     request.url = file.url + ".sha1";
     http::Response response = web_.send_guarded_request({}, request, stop, http::Admission::awaited);
     if (response.status() == 403 || response.status() == 404) return; // it keeps none
-    if (!response.ok()) throw http::ErrorStatus("HTTP " + response.status_text());
+    response.fail_unless_ok();
     const std::string text = response.text();
     const std::string digest(text.substr(0, text.find_first_of(" \r\n")));
     if (digest.size() != 40 || !from_hex(digest))
@@ -50,25 +50,14 @@ void GameDownloads::learn_digest(GameFile& file, std::stop_token stop) {
 }
 
 void GameDownloads::download_with_retries(GameFile file, std::stop_token stop, const Received& received) {
-    constexpr int attempts = 3;
-    http::Request request;
-    request.url = file.url;
-    for (int attempt = 1;; ++attempt) {
-        const bool is_last = attempt == attempts;
-        try {
+    const http::Attempts attempts{
+        .pause = file.pause, .after_error_status = file.persistent, .after_wrong_file = file.persistent};
+    try {
+        http::with_three_attempts(attempts, stop, [&] {
             learn_digest(file, stop);
-            web_.download({}, request, file.path, file.expected, stop, received);
-            return;
-        } catch (const http::WrongFile&) {
-            if (is_last || !file.persistent)
-                throw Error("Beschädigte Datei empfangen: " + file.path.filename().string());
-        } catch (const http::ErrorStatus&) {
-            if (is_last || !file.persistent) throw;
-        } catch (const http::Failure&) {
-            if (is_last) throw;
-        } catch (const http::Refused&) {
-            if (is_last) throw;
-        }
-        if (!sleep_for(attempt * file.pause, stop)) throw Stopped();
+            web_.download({}, {.url = file.url}, file.path, file.expected, stop, received);
+        });
+    } catch (const http::WrongFile&) {
+        throw Error("Beschädigte Datei empfangen: " + file.path.filename().string());
     }
 }

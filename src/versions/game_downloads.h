@@ -41,7 +41,7 @@ std::size_t parallel_downloads(const LauncherSettings& settings);
 
 class GameDownloads {
 public:
-    using Received = std::function<void(std::uint64_t received, std::uint64_t total)>;
+    using Received = http::Progress;
 
     explicit GameDownloads(http::Web& web) : web_(web) {}
 

@@ -98,7 +98,8 @@ static Descriptor open_nameless(const fs::path& folder, mode_t mode) {
     return Descriptor(can_be_named ? open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode) : -1);
 }
 
-TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(behind_links(target)) {
+TemporaryFile::TemporaryFile(const fs::path& target, Access access, AtLink at_link)
+    : target_(at_link == AtLink::followed ? behind_links(target) : target) {
     if (!target_.has_filename()) throw Error("Ungültiger Pfad");
     if (target_.has_parent_path()) {
         std::error_code error;
@@ -107,7 +108,7 @@ TemporaryFile::TemporaryFile(const fs::path& target, Access access) : target_(be
     }
 
     struct stat replaced {};
-    const bool exists = stat(target_.c_str(), &replaced) == 0;
+    const bool exists = lstat(target_.c_str(), &replaced) == 0 && !S_ISLNK(replaced.st_mode);
     // A link may lead to a folder or to /dev/null, and root could replace even that.
     if (exists && !S_ISREG(replaced.st_mode)) throw SystemError(EEXIST);
     const bool keeps_mode = exists && access == Access::everybody;
@@ -126,10 +127,13 @@ TemporaryFile::~TemporaryFile() {
     if (named_ && !kept_) unlink(path_.c_str());
 }
 
+fs::path TemporaryFile::readable_path() const {
+    return named_ ? path_ : fs::path("/proc/self/fd") / std::to_string(file_.number());
+}
+
 void TemporaryFile::take_name() {
     if (named_) return;
-    const std::string nameless = "/proc/self/fd/" + std::to_string(file_.number());
-    if (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0)
+    if (linkat(AT_FDCWD, readable_path().c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) != 0)
         throw SystemError(errno);
     named_ = true;
 }

@@ -37,18 +37,26 @@ std::optional<std::string> read_file_if_present(const std::filesystem::path& pat
 std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock,
                                         DiagnosticLog& log);
 
+/// What becomes of a target that is a link.
+enum class AtLink {
+    followed, // it stays one: what it points to is replaced
+    replaced  // nothing is written outside the target's folder
+};
+
 /// A temporary file beside its target, gone again unless it is renamed into place. Where the file system can,
 /// it has no name until then, so that a killed writer leaves nothing behind.
 class TemporaryFile {
 public:
     /// Makes a new, empty file, and missing folders. Its name is the target's with a fresh id and "tmp" as
-    /// its extension. A target that is a link stays one: what it points to is replaced. The new file has the
-    /// mode of the one that it replaces.
-    explicit TemporaryFile(const std::filesystem::path& target, Access access = Access::everybody);
+    /// its extension. The new file has the mode of the one that it replaces.
+    explicit TemporaryFile(const std::filesystem::path& target, Access access = Access::everybody,
+                           AtLink at_link = AtLink::followed);
     TemporaryFile(const TemporaryFile&) = delete;
     ~TemporaryFile();
 
     const std::filesystem::path& path() const { return path_; }
+    /// Under which it can be opened for reading, as long as it hasn't been renamed.
+    std::filesystem::path readable_path() const;
     int descriptor() const { return file_.number(); }
     void write(std::string_view bytes);
     void flush_to_disk();

@@ -71,7 +71,19 @@ std::string_view standard_phrase(int status) {
     return found == phrases.end() ? "<unknown status code>" : found->second;
 }
 
+std::string error_text(const Response& response, Wording wording) {
+    if (wording == Wording::brief) return "HTTP " + response.status_text();
+    const char* kind = response.status() >= 500   ? "server error"
+                       : response.status() >= 400 ? "client error"
+                                                  : "unexpected";
+    return std::string("HTTP status ") + kind + " (" + response.status_text() + ") for url (" +
+           response.url() + ")";
+}
+
 } // namespace
+
+ErrorStatus::ErrorStatus(const Response& response, Wording wording)
+    : Failure(error_text(response, wording)), status(response.status()) {}
 
 Response::Response(std::unique_ptr<Transfer> transfer) : transfer_(std::move(transfer)) {}
 Response::Response(Response&&) noexcept = default;
@@ -82,6 +94,14 @@ int Response::status() const { return transfer_->status(); }
 
 std::string Response::status_text() const {
     return std::to_string(status()) + " " + std::string(standard_phrase(status()));
+}
+
+void Response::fail_on_error_status(Wording wording) const {
+    if (status() >= 400) throw ErrorStatus(*this, wording);
+}
+
+void Response::fail_unless_ok(Wording wording) const {
+    if (!ok()) throw ErrorStatus(*this, wording);
 }
 
 std::optional<std::string> Response::header(std::string_view name) const {

@@ -33,6 +33,27 @@ bool describes_body(const std::string& name) {
     return names_one_of(name, {"Content-Type", "Content-Length", "Content-Encoding", "Transfer-Encoding"});
 }
 
+bool is_for(const HostSecret& secret, const Address& address) {
+    return address.scheme == "https" &&
+           std::any_of(secret.hosts.begin(), secret.hosts.end(), [&](const std::string& host) {
+               return host.starts_with('.') ? address.host.ends_with(host) : address.host == host;
+           });
+}
+
+/// The message has the client's secret exactly when it goes to one of the secret's hosts.
+void settle_secret(Message& message, const Client& client) {
+    if (!client.secret) return;
+    const HostSecret& secret = *client.secret;
+    std::erase_if(message.headers, [&](const auto& header) { return header.first == secret.name; });
+    if (is_for(secret, message.address)) message.headers.emplace_back(secret.name, secret.value);
+}
+
+void check_header(const std::string& name, const std::string& value) {
+    constexpr std::string_view ends_header("\r\n\0", 3);
+    if ((name + value).find_first_of(ends_header) != std::string::npos)
+        throw Failure("invalid header: " + name);
+}
+
 Message message_for(const Client& client, const Request& request, Load load) {
     Message message;
     message.address = Address::parse(request.url);
@@ -56,11 +77,9 @@ Message message_for(const Client& client, const Request& request, Load load) {
     };
     for (const auto& [name, value] : client.headers) add_unless_given(name, value);
     if (!client.user_agent.empty()) add_unless_given("User-Agent", client.user_agent);
-    for (const auto& [name, value] : message.headers) {
-        constexpr std::string_view ends_header("\r\n\0", 3);
-        if ((name + value).find_first_of(ends_header) != std::string::npos)
-            throw Failure("invalid header: " + name);
-    }
+    for (const auto& [name, value] : message.headers) check_header(name, value);
+    if (client.secret) check_header(client.secret->name, client.secret->value);
+    settle_secret(message, client);
     return message;
 }
 
@@ -85,7 +104,8 @@ void redirect(Message& message, Address to, int status) {
 
 /// Sends the message, and again to wherever the answers lead. libcurl could do it, but it would take along
 /// every secret that it doesn't know, and use the first address's proxy and connections.
-Response send_and_follow(Connections& connections, Message message, const std::stop_token& stop) {
+Response send_and_follow(Connections& connections, const Client& client, Message message,
+                         const std::stop_token& stop) {
     std::optional<steady_clock::time_point> end;
     if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
@@ -94,6 +114,7 @@ Response send_and_follow(Connections& connections, Message message, const std::s
         if (!location) return response;
         if (redirects == most_redirects) throw Failure("too many redirects");
         redirect(message, message.address.redirected_to(*location), response.status());
+        settle_secret(message, client);
         if (end)
             message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
     }
@@ -113,6 +134,10 @@ Response Web::send_guarded_request(const Client& client, const Request& request,
     return send(client, request, std::move(stop), admission, Load::request);
 }
 
+Response Web::request_file(const Client& client, const Request& request, std::stop_token stop) {
+    return send(client, request, std::move(stop), Admission::awaited, Load::file);
+}
+
 Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
                    Load load) {
     Message message = message_for(client, request, load);
@@ -120,7 +145,7 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
     RequestPermit permit = guard_->admit(keys, admission, load, stop);
     try {
         Response response = client.follows_redirects
-                                ? send_and_follow(*connections_, std::move(message), stop)
+                                ? send_and_follow(*connections_, client, std::move(message), stop)
                                 : Response(std::make_unique<Transfer>(*connections_, message, stop));
         guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;

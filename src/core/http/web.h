@@ -28,8 +28,17 @@ class RequestGuard;
 enum class Load; // of the guard
 class Connections;
 class Transfer;
+class Response;
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
+
+/// A header that holds a secret: it goes to these hosts alone and by https, wherever addresses and redirects
+/// lead.
+struct HostSecret {
+    std::string name;
+    std::string value;
+    std::vector<std::string> hosts; // ".example.net" stands for every host below example.net
+};
 
 /// How a room makes its requests. Redirects are followed at most three times. A request is sent once; only a
 /// GET or HEAD goes out again when the kept connection that it took turns out dead.
@@ -39,6 +48,7 @@ struct Client {
     std::string user_agent = {};
     bool follows_redirects = true;
     Headers headers = {}; // sent with every request
+    std::optional<HostSecret> secret = {};
 };
 
 struct Request {
@@ -89,13 +99,23 @@ public:
 /// A downloaded file isn't the expected one.
 class WrongFile : public Failure {
 public:
-    using Failure::Failure;
+    enum class Fault { size, too_large, sha1, sha256, sha512 };
+
+    WrongFile(Fault its_fault, const std::string& text) : Failure(text), fault(its_fault) {}
+    Fault fault;
 };
 
-/// Instead of the file came an answer with an error status.
+/// How a status is told to the user.
+enum class Wording {
+    brief, // "HTTP 404 Not Found"
+    full   // "HTTP status client error (404 Not Found) for url (https://example.net/a)"
+};
+
+/// An answer's status as an error.
 class ErrorStatus : public Failure {
 public:
-    using Failure::Failure;
+    explicit ErrorStatus(const Response& response, Wording wording = Wording::brief);
+    int status;
 };
 
 /// The guard didn't admit the request.
@@ -116,6 +136,10 @@ public:
     bool ok() const { return status() >= 200 && status() < 300; }
     /// "404 Not Found", with the standard phrase and not the service's own.
     std::string status_text() const;
+    /// Throws ErrorStatus for a status from 400 on.
+    void fail_on_error_status(Wording wording = Wording::brief) const;
+    /// Throws ErrorStatus for every status outside 200 to 299.
+    void fail_unless_ok(Wording wording = Wording::brief) const;
     /// The first header of this name, whatever its letters' case.
     std::optional<std::string> header(std::string_view name) const;
     /// Where the answer came from in the end.
@@ -143,8 +167,12 @@ struct Expected {
     std::string sha1 = {};
     std::string sha256 = {};
     std::string sha512 = {};
-    WantedDigests also = {}; // not known, but made on the way
+    WantedDigests also = {};                        // not known, but made on the way
+    std::optional<std::uint64_t> largest_size = {}; // where the size itself isn't known
 };
+
+/// Hears how much of a file has come and how much is to come (0 when unknown).
+using Progress = std::function<void(std::uint64_t received, std::uint64_t total)>;
 
 class Web {
 public:
@@ -157,13 +185,15 @@ public:
     Response send_guarded_request(const Client& client, const Request& request, std::stop_token stop = {},
                                   Admission admission = Admission::refused);
 
+    /// The same for a file. It waits for its turn and has no total time limit; it gives up when nothing has
+    /// come for 30 seconds.
+    Response request_file(const Client& client, const Request& request, std::stop_token stop = {});
+
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
-    /// target. There is no total time limit; it gives up when nothing has come for 30 seconds. An error
-    /// status is an ErrorStatus whose text ends with it. `received` hears how much has come and how much
-    /// is to come (0 when unknown). Gives the digests that were checked or also wanted.
+    /// target. Throws ErrorStatus and WrongFile too. core/http/download.h has the single steps, and further
+    /// attempts. Gives the digests that were checked or also wanted.
     Digests download(const Client& client, const Request& request, const std::filesystem::path& target,
-                     const Expected& expected = {}, std::stop_token stop = {},
-                     const std::function<void(std::uint64_t received, std::uint64_t total)>& received = {});
+                     const Expected& expected = {}, std::stop_token stop = {}, const Progress& received = {});
 
     /// The seconds for which the longest pause of a sign-in host lasts on, if there is one.
     std::optional<std::uint64_t> longest_auth_host_pause();

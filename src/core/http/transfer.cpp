@@ -82,7 +82,8 @@ void Transfer::prepare(const Message& message) {
 void Transfer::wait_for_news() {
     if (!connection_) fail();
     CURLM* driver = connection_->driver.get();
-    const steady_clock::time_point start = steady_clock::now();
+    steady_clock::time_point moved = steady_clock::now();
+    curl_off_t sent = 0;
     has_news_ = false;
     while (true) {
         if (stop_.stop_requested()) throw Stopped();
@@ -90,7 +91,10 @@ void Transfer::wait_for_news() {
         curl_multi_perform(driver, &running);
         if (const CURLMsg* message = curl_multi_info_read(driver, &left)) return end(message->data.result);
         if (has_news_) return;
-        auto rest = std::chrono::ceil<std::chrono::milliseconds>(start + idle_limit_ - steady_clock::now());
+        const curl_off_t sent_before = sent;
+        curl_easy_getinfo(connection_->handle.get(), CURLINFO_SIZE_UPLOAD_T, &sent);
+        if (sent != sent_before) moved = steady_clock::now();
+        auto rest = std::chrono::ceil<std::chrono::milliseconds>(moved + idle_limit_ - steady_clock::now());
         if (rest.count() <= 0) {
             throw TimedOut("no data for " + std::to_string(idle_limit_ / std::chrono::seconds(1)) +
                            " seconds");

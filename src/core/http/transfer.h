@@ -16,7 +16,7 @@ struct Message {
     std::optional<std::string_view> body = {};
     /// From the start to the end of the answer's body.
     std::optional<std::chrono::milliseconds> time_limit = {};
-    /// It gives up when nothing has come for so long.
+    /// It gives up when nothing has come or gone for so long.
     std::chrono::milliseconds idle_limit = std::chrono::hours(1);
     /// The answer's body may be compressed for the way.
     bool may_be_compressed = true;

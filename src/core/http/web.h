@@ -57,6 +57,9 @@ struct Request {
     Headers headers = {};
     std::optional<std::string> body = {};
     std::optional<std::chrono::milliseconds> time_limit = {}; // holds over the client's
+    /// For a request or an answer that carries a file, in the place of a time limit: it may take long, and
+    /// gives up when nothing has moved in either direction for this time.
+    std::optional<std::chrono::milliseconds> idle_limit = {};
 
     /// A POST of a form.
     static Request form(std::string url, const Form& form) {

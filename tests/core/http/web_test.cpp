@@ -1,11 +1,13 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/http/transfer.h"
+#include "core/loopback.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <thread>
@@ -241,6 +243,30 @@ TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     http::Connections connections(internet.environment());
     http::Message message{.address = http::Address::parse("https://a.example.net/"), .idle_limit = 100ms};
     EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
+}
+
+TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {
+    const Descriptor listener = listen_on_loopback(0);
+    const std::jthread slow_server([&](std::stop_token stop) {
+        wait_readable(listener.number(), stop);
+        const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+        std::string piece(1 << 20, ' ');
+        for (int round = 0; round < 40; ++round) {
+            recv(client.number(), piece.data(), piece.size(), MSG_WAITALL);
+            if (round < 20) sleep_for(125ms, stop);
+        }
+        ::send(client.number(), "HTTP/1.1 204 No Content\r\n\r\n", 27, MSG_NOSIGNAL);
+        while (recv(client.number(), piece.data(), piece.size(), 0) > 0 && piece.find('!') == piece.npos) {
+        }
+    });
+    const http::Request upload{.method = "PUT",
+                               .url = "http://127.0.0.1:" + std::to_string(port_of(listener)),
+                               .body = std::string((40 << 20) - 1, 'x') + "!",
+                               .idle_limit = 2s};
+    EXPECT_EQ(failure_of(upload, {.time_limit = 1s}), "");
+
+    internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 3000});
+    EXPECT_THROW(send({.url = "https://a.example.net/", .idle_limit = 100ms}), http::TimedOut);
 }
 
 TEST_F(WebTest, ReadsALargeAnswerOnlyAsFastAsItsCaller) {

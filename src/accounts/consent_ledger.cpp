@@ -1,7 +1,6 @@
 #include "accounts/consent_ledger.h"
 
-#include "core/files/files.h"
-#include "core/text/text.h"
+#include "core/files/json_store.h"
 
 #include <algorithm>
 
@@ -53,9 +52,8 @@ struct json::Describe<Ledger> {
 namespace {
 
 Ledger load_consent_ledger(const std::filesystem::path& file) {
-    const std::optional<std::string> text = read_file_if_present(file);
+    const std::optional<std::string> text = read_json_text(file);
     if (!text) return {};
-    if (!is_valid_utf8(*text)) throw Error("stream did not contain valid UTF-8");
     try {
         return json::read_record_text<Ledger>(*text);
     } catch (const json::ReadError& error) {
@@ -79,7 +77,7 @@ void ConsentLedger::check_consent_submission(const ConsentSubmission& s) {
 void ConsentLedger::record_consent(const std::string& user_id, const std::string& provider,
                                    const ConsentSubmission& s) {
     check_consent_submission(s);
-    std::lock_guard lock(mutex_);
+    const StoreLock lock(file_);
     Ledger ledger = load_consent_ledger(file_);
     std::erase_if(ledger.records, [&](const ConsentRecord& record) {
         return record.userId == user_id && record.authProvider == provider;

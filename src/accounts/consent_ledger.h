@@ -6,7 +6,6 @@
 #include "core/json/records.h"
 
 #include <filesystem>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -50,5 +49,4 @@ public:
 private:
     const std::filesystem::path file_;
     const Clock& clock_;
-    std::mutex mutex_; // from the reading of the ledger to its writing
 };

@@ -1,7 +1,6 @@
 #include "downloads/download_queue.h"
 
 #include "core/crypto/crypto.h"
-#include "core/files/files.h"
 #include "core/text/text.h"
 
 #include <algorithm>
@@ -19,12 +18,12 @@ struct ModpackInstallIssues {
 };
 
 /// What can be read of a damaged list. An entry that can't be stays as a failed download.
-std::vector<DownloadTask> read_what_is_whole(std::string_view text, std::uint64_t now) {
+std::vector<DownloadTask> read_what_is_whole(const std::filesystem::path& file, std::uint64_t now) {
     std::vector<DownloadTask> tasks;
     json::Array entries;
     try {
-        entries = json::read_record_text<json::Array>(text);
-    } catch (const json::ReadError&) {
+        entries = json::read_record_text<json::Array>(read_file(file));
+    } catch (const Error&) {
         return tasks;
     }
     for (json::Value& entry : entries) {
@@ -62,28 +61,20 @@ struct json::Describe<ModpackInstallIssues> {
 
 DownloadQueue::DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock,
                              DiagnosticLog& log, Events& events, Tasks& tasks, Job job)
-    : file_(launcher_data_dir / "downloads.json"), clock_(clock), log_(log), events_(events), tasks_(tasks),
-      job_(std::move(job)), progress_(events) {
+    : store_(launcher_data_dir / "downloads.json", clock, log), clock_(clock), log_(log), events_(events),
+      tasks_(tasks), job_(std::move(job)), progress_(events) {
     load_download_tasks();
 }
 
 // The file --------------------------------------------------------------------------------------------------
 
 void DownloadQueue::load_download_tasks() {
-    std::string text;
     try {
-        std::optional<std::string> found = read_file_if_present(file_);
-        if (!found) return;
-        text = std::move(*found);
-        if (!is_valid_utf8(text)) throw json::ReadError("stream did not contain valid UTF-8");
-        queue_.tasks = json::read_record_text<std::vector<DownloadTask>>(text);
+        queue_.tasks = store_.read().value_or(std::vector<DownloadTask>());
     } catch (const Error&) {
-        queue_.tasks = read_what_is_whole(text, clock_.unix_seconds());
-        try {
-            set_aside_damaged(file_, clock_, log_);
-        } catch (const Error&) {
-            // A folder in which nothing can be renamed takes no new file either.
-        }
+        queue_.tasks = read_what_is_whole(store_.file(), clock_.unix_seconds());
+        // A folder in which nothing can be renamed takes no new file either.
+        pass_over_errors([&] { store_.set_aside(); });
         save_download_tasks();
     }
     for (DownloadTask& task : queue_.tasks) {
@@ -96,7 +87,7 @@ void DownloadQueue::load_download_tasks() {
 void DownloadQueue::save_download_tasks() {
     saved_at_ = clock_.steady_now();
     try {
-        write_json_atomic(file_, queue_.tasks);
+        store_.overwrite(queue_.tasks);
     } catch (const Error& error) {
         log_.write_diagnostic_log("downloads", "downloads.json konnte nicht gespeichert werden: " +
                                                    std::string(error.what()));

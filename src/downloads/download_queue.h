@@ -5,6 +5,7 @@
 #include "core/clock.h"
 #include "core/diagnostic_log.h"
 #include "core/events.h"
+#include "core/files/json_store.h"
 #include "core/tasks/tasks.h"
 #include "downloads/download_records.h"
 #include "downloads/progress_mirror.h"
@@ -69,7 +70,7 @@ private:
     void save_download_tasks();
     void send_download_state();
 
-    const std::filesystem::path file_;
+    const JsonStore<std::vector<DownloadTask>> store_;
     const Clock& clock_;
     DiagnosticLog& log_;
     Events& events_;

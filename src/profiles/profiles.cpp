@@ -1,8 +1,8 @@
 #include "profiles/profiles.h"
 
 #include "core/crypto/crypto.h"
-#include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/json_store.h"
 #include "core/text/text.h"
 
 #include <algorithm>
@@ -14,11 +14,6 @@ constexpr std::uint32_t current_schema = 2;
 bool is_blank(std::string_view text) { return trim(text).empty(); }
 
 Error not_found(const std::string& id) { return Error("Profil '" + id + "' nicht gefunden"); }
-
-ProfileStore parse_store(const std::string& text) {
-    if (!is_valid_utf8(text)) throw json::ReadError("stream did not contain valid UTF-8");
-    return json::read_record_text<ProfileStore>(text);
-}
 
 /// Older files had no marks "use custom": whatever differs from the defaults of that time was the user's
 /// choice.
@@ -67,21 +62,16 @@ Profile* ProfileStore::find(std::string_view id) {
 
 Profiles::Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock,
                    DiagnosticLog& log, ProfileNeighbours neighbours)
-    : folders_(folders), data_dir_(folders.launcher_data_dir()), file_(data_dir_ / "profiles.json"),
-      settings_(settings), clock_(clock), log_(log), neighbours_(std::move(neighbours)) {}
+    : folders_(folders), data_dir_(folders.launcher_data_dir()), settings_(settings), clock_(clock),
+      log_(log), neighbours_(std::move(neighbours)) {}
 
 // The store ------------------------------------------------------------------------------------------------
 
 ProfileStore Profiles::load_profile_store() {
     // Mostly there is nothing to repair. Then no reader waits for a writer: the file is replaced in one step.
-    try {
-        if (std::optional<std::string> text = read_file_if_present(file_)) {
-            ProfileStore store = parse_store(*text);
-            if (store.schema_version >= current_schema && store.selected_profile_id) return store;
-        }
-    } catch (const json::ReadError&) {
-        // Set aside below.
-    }
+    std::optional<ProfileStore> whole = read_json_if_whole<ProfileStore>(file().file());
+    if (whole && whole->schema_version >= current_schema && whole->selected_profile_id)
+        return std::move(*whole);
     ProfileStore loaded;
     change([&](ProfileStore& store) {
         if (!store.selected_profile_id && !store.profiles.empty()) {
@@ -93,39 +83,28 @@ ProfileStore Profiles::load_profile_store() {
 }
 
 void Profiles::change(const std::function<void(ProfileStore&)>& body) {
-    std::lock_guard lock(mutex_);
+    const StoreLock lock = file().lock();
     ProfileStore store = read_profile_store();
     const ProfileStore before = store;
     body(store);
-    if (store != before) write_profile_store(store);
+    if (store != before) file().overwrite(store);
 }
 
 ProfileStore Profiles::read_profile_store() {
-    ProfileStore store;
-    std::optional<std::string> text = read_file_if_present(file_);
-    if (text) {
-        try {
-            store = parse_store(*text);
-            if (store.schema_version >= current_schema) return store;
-            migrate(store);
-        } catch (const json::ReadError&) {
-            set_aside_damaged(file_, clock_, log_);
-            text.reset();
-        }
-    }
-    if (!text) {
+    std::optional<ProfileStore> store = file().read_or_set_aside();
+    if (store && store->schema_version >= current_schema) return std::move(*store);
+    if (store) {
+        migrate(*store);
+    } else {
         store = {current_schema, {default_profile_record()}, {}};
-        store.selected_profile_id = store.profiles.front().id;
+        store->selected_profile_id = store->profiles.front().id;
     }
-    try {
-        write_profile_store(store);
-    } catch (const Error&) {
-        // Reading goes on where nothing can be written; whoever has a change to store hears of it.
-    }
-    return store;
+    // Reading goes on where nothing can be written; whoever has a change to store hears of it.
+    pass_over_errors([&] { file().overwrite(*store); });
+    return std::move(*store);
 }
 
-void Profiles::write_profile_store(const ProfileStore& store) { write_json_atomic(file_, store); }
+JsonStore<ProfileStore> Profiles::file() const { return {data_dir_ / "profiles.json", clock_, log_}; }
 
 // The list of profiles -------------------------------------------------------------------------------------
 

@@ -10,7 +10,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <stop_token>
 
 /// What this room asks of rooms that are built on it. `app/launcher.cpp` joins them; an empty one is answered
@@ -90,14 +89,13 @@ public:
 
 private:
     ProfileStore read_profile_store();
-    void write_profile_store(const ProfileStore& store);
+    JsonStore<ProfileStore> file() const;
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
     const UserFolders folders_;
-    const std::filesystem::path data_dir_, file_;
+    const std::filesystem::path data_dir_;
     const Settings& settings_;
     const Clock& clock_;
     DiagnosticLog& log_;
     const ProfileNeighbours neighbours_;
-    std::mutex mutex_; // held from the reading of profiles.json to its writing
 };

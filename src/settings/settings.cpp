@@ -1,6 +1,6 @@
 #include "settings/settings.h"
 
-#include "core/files/files.h"
+#include "core/files/json_store.h"
 #include "core/services.h"
 #include "core/text/text.h"
 
@@ -84,8 +84,9 @@ void normalize_appearance(LauncherSettings& settings) {
 
 Settings::Settings(std::filesystem::path launcher_data_dir, const Environment& environment,
                    const Clock& clock, DiagnosticLog& log)
-    : data_dir_(std::move(launcher_data_dir)), file_(data_dir_ / "settings.json"), environment_(environment),
-      clock_(clock), log_(log) {}
+    : data_dir_(std::move(launcher_data_dir)), environment_(environment), clock_(clock), log_(log) {}
+
+JsonStore<LauncherSettings> Settings::store() const { return {data_dir_ / "settings.json", clock_, log_}; }
 
 LauncherSettings Settings::default_launcher_settings() const {
     LauncherSettings settings;
@@ -96,13 +97,11 @@ LauncherSettings Settings::default_launcher_settings() const {
 }
 
 LauncherSettings Settings::load_settings() const {
-    std::optional<std::string> text = read_file_if_present(file_);
-    if (!text) return default_launcher_settings();
-    if (!is_valid_utf8(*text)) throw Error("stream did not contain valid UTF-8");
-    LauncherSettings settings = json::read_record_text<LauncherSettings>(*text);
-    migrate(settings);
-    normalize_appearance(settings);
-    return settings;
+    std::optional<LauncherSettings> settings = store().read();
+    if (!settings) return default_launcher_settings();
+    migrate(*settings);
+    normalize_appearance(*settings);
+    return std::move(*settings);
 }
 
 LauncherSettings Settings::load_settings_or_default() const {
@@ -119,29 +118,17 @@ std::filesystem::path Settings::resolve_game_dir() const {
 }
 
 void Settings::write_settings_file(const LauncherSettings& settings) {
-    std::lock_guard lock(mutex_);
-    try {
-        load_settings();
-    } catch (const SystemError&) {
-        throw; // a file that can't be opened can't be judged either
-    } catch (const Error&) {
-        set_aside_damaged(file_, clock_, log_);
-    }
-    write_locked(settings);
-}
-
-void Settings::change(const std::function<void(LauncherSettings&)>& body) {
-    std::lock_guard lock(mutex_);
-    LauncherSettings settings = load_settings();
-    body(settings);
-    write_locked(settings);
-}
-
-void Settings::write_locked(const LauncherSettings& settings) {
     LauncherSettings copy = settings;
     copy.appearanceVersion = 1;
     normalize_appearance(copy);
-    write_json_atomic(file_, copy);
+    store().write(copy);
+}
+
+void Settings::change(const std::function<void(LauncherSettings&)>& body) {
+    const StoreLock lock = store().lock();
+    LauncherSettings settings = load_settings();
+    body(settings);
+    write_settings_file(settings);
 }
 
 std::string Settings::discord_client_id() const {

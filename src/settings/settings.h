@@ -8,9 +8,11 @@
 
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <string_view>
+
+template <class T>
+class JsonStore;
 
 class Settings {
 public:
@@ -39,13 +41,12 @@ public:
     std::string discord_client_id() const;
 
 private:
-    void write_locked(const LauncherSettings& settings);
+    JsonStore<LauncherSettings> store() const;
 
-    std::filesystem::path data_dir_, file_;
+    std::filesystem::path data_dir_;
     const Environment& environment_;
     const Clock& clock_;
     DiagnosticLog& log_;
-    std::mutex mutex_; // one writer at a time
 };
 
 /// Puts defaults in the place of appearance values that don't exist, and keeps numbers in their bounds.

@@ -1,6 +1,6 @@
 #include "versions/java_runtimes.h"
 
-#include "core/files/files.h"
+#include "core/files/json_store.h"
 #include "core/process.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
@@ -60,12 +60,8 @@ constexpr std::uint32_t no_answer = 0; // stands there for a program that hangs
 
 /// None when the file is missing or damaged.
 std::map<std::string, std::uint32_t> read_known_versions(const fs::path& data_dir) {
-    try {
-        return json::read_record_text<std::map<std::string, std::uint32_t>>(
-            read_file(data_dir / known_versions_file));
-    } catch (const Error&) {
-        return {};
-    }
+    using Known = std::map<std::string, std::uint32_t>;
+    return read_json_if_whole<Known>(data_dir / known_versions_file).value_or(Known());
 }
 
 /// Differs as soon as there is another program at this path; empty when the file can't be looked at.

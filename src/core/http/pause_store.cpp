@@ -1,6 +1,6 @@
 #include "core/http/pause_store.h"
 
-#include "core/files/files.h"
+#include "core/files/json_store.h"
 #include "core/services.h"
 #include "core/text/text.h"
 
@@ -92,13 +92,9 @@ std::optional<std::uint64_t> longest_auth_host_pause(const Pauses& paused_until,
 }
 
 Pauses load_backoff_state(const std::filesystem::path& file) {
-    try {
-        auto pauses = json::read_record_text<Pauses>(read_file(file));
-        std::erase_if(pauses, [](const auto& pause) { return !is_auth_pause_key(pause.first); });
-        return pauses;
-    } catch (const Error&) {
-        return {};
-    }
+    Pauses pauses = read_json_if_whole<Pauses>(file).value_or(Pauses());
+    std::erase_if(pauses, [](const auto& pause) { return !is_auth_pause_key(pause.first); });
+    return pauses;
 }
 
 void save_backoff_state(const std::filesystem::path& file, std::string_view text) {

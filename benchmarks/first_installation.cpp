@@ -5,6 +5,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/process.h"
+#include "profiles/running_games.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"
 #include "versions/game_preparation.h"
@@ -43,7 +44,8 @@ private:
     Events events_;
     http::Web web_{environment_, clock_, log_, folders_.launcher_cache_dir() / "pauses.json"};
     Settings settings_{folders_.launcher_data_dir(), environment_, clock_, log_};
-    Profiles profiles_{folders_, settings_, clock_, log_, {}};
+    RunningGames games_;
+    Profiles profiles_{folders_, settings_, clock_, log_, games_};
     GameDownloads downloads_{web_};
     VersionList versions_{folders_.launcher_data_dir(), clock_, web_, downloads_};
     JavaRuntimes java_{folders_.launcher_data_dir(), environment_, web_, events_};

@@ -1,5 +1,7 @@
 #include "accounts/account_commands.h"
 
+#include "core/call_order.h"
+
 namespace {
 
 /// The command bodies share the parts that they work with.
@@ -53,10 +55,11 @@ struct AccountCommands {
     /// The active account after a change, told to the maker's service as well. The change stands, whatever
     /// that service says.
     Account announce(const Account& active, std::stop_token stop) const {
+        call_has_taken_effect();
         try {
             if (social.sync_torvane_account_link) social.sync_torvane_account_link(active, stop);
-        } catch (const Error&) {
-            // The next change of accounts tries again.
+        } catch (const std::runtime_error&) {
+            // Failed or stopped: the next change of accounts tries again.
         }
         return redact_account_for_ui(active);
     }
@@ -67,7 +70,7 @@ struct AccountCommands {
         Account account;
         try {
             account = redact_account_for_ui(sign_in.sign_in(stop));
-        } catch (const Error& error) {
+        } catch (const std::runtime_error& error) {
             log.write_diagnostic_log(category,
                                      "Microsoft-Anmeldung fehlgeschlagen: " + std::string(error.what()));
             throw;
@@ -78,7 +81,7 @@ struct AccountCommands {
         try {
             if (social.sync_torvane_account_link) social.sync_torvane_account_link(stored, stop);
             log.write_diagnostic_log(category, "Torvane-Verknüpfung synchronisiert");
-        } catch (const Error& error) {
+        } catch (const std::runtime_error& error) {
             log.write_diagnostic_log(category,
                                      "Torvane-Verknüpfung fehlgeschlagen (Anmeldung bleibt gültig): " +
                                          std::string(error.what()));
@@ -149,18 +152,25 @@ void add_account_commands(Commands& commands, Vault& vault, AccountGeneration& g
     commands.add("login_microsoft_sisu", {},
                  [c](std::stop_token stop) { return c.login_microsoft_sisu(stop); });
     commands.add_immediate("cancel_microsoft_login", {}, [c] { c.generation.bump_account_generation(); });
-    commands.add("switch_microsoft_account", {"uuid"}, [c](std::stop_token stop, std::string uuid) {
-        return c.switch_microsoft_account(uuid, stop);
-    });
-    commands.add("remove_microsoft_account", {"uuid"}, [c](std::stop_token stop, std::string uuid) {
-        return c.remove_microsoft_account(uuid, stop);
-    });
-    commands.add("clear_saved_microsoft_account", {}, [c] { c.clear_saved_microsoft_account(); });
+    commands
+        .add("switch_microsoft_account", {"uuid"},
+             [c](std::stop_token stop, std::string uuid) { return c.switch_microsoft_account(uuid, stop); })
+        .in_order("Microsoft accounts");
+    commands
+        .add("remove_microsoft_account", {"uuid"},
+             [c](std::stop_token stop, std::string uuid) { return c.remove_microsoft_account(uuid, stop); })
+        .in_order("Microsoft accounts");
+    commands.add("clear_saved_microsoft_account", {}, [c] { c.clear_saved_microsoft_account(); })
+        .in_order("Microsoft accounts");
 
     commands.add("get_plain_torvane_account", {}, [c] { return c.get_plain_torvane_account(); });
-    commands.add("save_torvane_account", {"account"},
-                 [c](TorvaneAccount account) { c.save_torvane_account(account); });
-    commands.add("clear_saved_torvane_account", {},
-                 [c](std::stop_token stop) { c.clear_saved_torvane_account(stop); });
+    commands
+        .add("save_torvane_account", {"account"},
+             [c](TorvaneAccount account) { c.save_torvane_account(account); })
+        .in_order("maker's account");
+    commands
+        .add("clear_saved_torvane_account", {},
+             [c](std::stop_token stop) { c.clear_saved_torvane_account(stop); })
+        .in_order("maker's account");
     commands.add("clear_saved_accounts", {}, [c](std::stop_token stop) { c.clear_saved_accounts(stop); });
 }

@@ -102,8 +102,6 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
             events_.send("microsoft-session-expired", session_expired);
         }
         return current;
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         log_.write_diagnostic_log(log_category,
                                   "Stille Erneuerung fehlgeschlagen: " + std::string(error.what()));

@@ -21,8 +21,6 @@ Account MicrosoftSignIn::sign_in(std::stop_token stop) {
         const Account account = *attempt->outcome.wait(stop);
         check_unchanged();
         return account;
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error&) {
         check_unchanged();
         throw;

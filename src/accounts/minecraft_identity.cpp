@@ -32,8 +32,6 @@ void MinecraftIdentity::verify_minecraft_identity(const std::string& uuid, const
         std::string failure;
         try {
             ask(uuid, access_token, stop);
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error& error) {
             failure = error.what();
         }

@@ -28,8 +28,6 @@ json::Value read_sign_in_answer(http::Response& response) {
     constexpr std::size_t longest = 1 << 20;
     try {
         return json::parse(response.text(longest));
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error&) {
         return nullptr;
     }

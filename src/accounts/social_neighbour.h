@@ -1,4 +1,4 @@
-// What this room asks of the room "social", which is built on it. `app/launcher.cpp` joins the two.
+// What this room asks of the room "social", which is built on it. `app/rooms.cpp` joins the two.
 #pragma once
 
 #include "accounts/account_records.h"

@@ -1,5 +1,6 @@
 #include "app/page.h"
 
+#include "core/call_order.h"
 #include "core/files/descriptor.h"
 
 #include <fcntl.h>
@@ -34,9 +35,9 @@ std::string event_line(const Event& event) {
     return line.append(event.payload).append("}\n");
 }
 
-std::string run(const Command& command, const Call& call, std::stop_token stop) {
+std::string run(const CallOrder::Run& command, const Call& call, std::stop_token stop) {
     try {
-        return answer(call.id, "ok", command.run(call.args, stop));
+        return answer(call.id, "ok", command(call.args, stop));
     } catch (const std::exception& error) {
         return answer(call.id, "error", json::write_compact_json(std::string_view(error.what())));
     }
@@ -185,6 +186,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
     auto refuse = [&](const json::Value& id, std::string_view text) {
         lines.add(answer(id, "error", json::write_compact_json(text)));
     };
+    CallOrder order;
     LineReader reader(input);
     std::optional<std::string> line;
     while (reader.next(line)) {
@@ -196,12 +198,13 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
             Call call = json::read_record_text<Call>(*line);
             const Command& command = commands.find(call.command);
             if (command.immediate) {
-                lines.add(run(command, call, {}));
+                lines.add(run(command.run, call, {}));
                 continue;
             }
-            if (command.settle) command.settle(call.args);
-            tasks.start([&lines, &command, call = std::move(call)](std::stop_token stop) {
-                lines.add(run(command, call, stop));
+            if (command.complete_arguments) command.complete_arguments(call.args);
+            CallOrder::Run in_turn = order.admit(command, call.args);
+            tasks.start([&lines, in_turn = std::move(in_turn), call = std::move(call)](std::stop_token stop) {
+                lines.add(run(in_turn, call, stop));
             });
         } catch (const std::exception& error) {
             refuse(caller_of(*line), error.what());

@@ -1,9 +1,21 @@
 #include "core/commands.h"
 
-void Commands::insert(std::string_view name, bool immediate, Run run) {
-    if (!commands_.emplace(name, Command{immediate, std::move(run), {}}).second) {
-        throw std::logic_error("two commands are called " + std::string(name));
-    }
+Command& Command::in_order(std::string topic, std::vector<std::string> keys) {
+    order_topic = std::move(topic);
+    order_keys = std::move(keys);
+    return *this;
+}
+
+Command& Commands::insert(std::string_view name, bool immediate, Run run) {
+    const auto [entry, is_new] = commands_.emplace(name, Command{immediate, std::move(run)});
+    if (!is_new) throw std::logic_error("two commands are called " + std::string(name));
+    return entry->second;
+}
+
+std::vector<std::string> Commands::names() const {
+    std::vector<std::string> names;
+    for (const auto& [name, command] : commands_) names.push_back(name);
+    return names;
 }
 
 const Command& Commands::find(std::string_view name) const {

@@ -20,8 +20,16 @@ struct Command {
     bool immediate = false;
     /// From the object of arguments to the result as JSON text.
     std::function<std::string(const json::Value& arguments, std::stop_token stop)> run;
-    /// Empty for most; see Commands::settle.
-    std::function<void(json::Object& arguments)> settle = {};
+
+    /// For a command that sets something. Its call begins when the earlier calls have ended that name the
+    /// same topic and have the same values under these keys; so the last one sent wins.
+    Command& in_order(std::string topic, std::vector<std::string> keys = {});
+    std::string order_topic = {}; // empty: calls run side by side
+    std::vector<std::string> order_keys = {};
+
+    /// Runs on the reading thread before the task starts. It notes in the arguments what the page's next call
+    /// may change already, such as the selected profile.
+    std::function<void(json::Object& arguments)> complete_arguments = {};
 };
 
 class Commands {
@@ -30,8 +38,8 @@ public:
 
     /// Runs as a task, beside all other calls.
     template <class Body>
-    void add(std::string_view name, Keys keys, Body body) {
-        insert(name, false, bind(name, keys, std::function(std::move(body))));
+    Command& add(std::string_view name, Keys keys, Body body) {
+        return insert(name, false, bind(name, keys, std::function(std::move(body))));
     }
 
     /// Answered before the next call is read.
@@ -40,11 +48,8 @@ public:
         insert(name, true, bind(name, keys, std::function(std::move(body))));
     }
 
-    /// For a task that is about something which the next call may change already: puts it into the arguments
-    /// before that call is read.
-    void settle(std::string_view name, std::function<void(json::Object& arguments)> settle) {
-        commands_.find(name)->second.settle = std::move(settle);
-    }
+    /// In byte order.
+    std::vector<std::string> names() const;
 
     /// Throws when there is no such command.
     const Command& find(std::string_view name) const;
@@ -56,7 +61,7 @@ public:
 private:
     using Run = decltype(Command::run);
 
-    void insert(std::string_view name, bool immediate, Run run);
+    Command& insert(std::string_view name, bool immediate, Run run);
     static const json::Value& argument(const json::Value& arguments, std::string_view command,
                                        std::string_view key, bool optional);
     [[noreturn]] static void refuse(std::string_view command, std::string_view key,

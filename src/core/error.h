@@ -11,10 +11,11 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-/// The task was asked to stop while it waited.
-class Stopped : public Error {
+/// The task was asked to stop while it waited. It is no Error: whoever notes a failure and goes on lets it
+/// pass.
+class Stopped : public std::runtime_error {
 public:
-    Stopped() : Error("Vorgang abgebrochen") {}
+    Stopped() : std::runtime_error("Vorgang abgebrochen") {}
 };
 
 /// A failure that the operating system reports: "No such file or directory (os error 2)".
@@ -27,25 +28,21 @@ private:
     int number_;
 };
 
-/// Runs the body and puts this text before that of its error. Being stopped stays as it is.
+/// Runs the body and puts this text before that of its error.
 template <class Body>
 auto with_prefix(std::string_view text, Body body) {
     try {
         return body();
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         throw Error(std::string(text) + error.what());
     }
 }
 
-/// Runs what may fail without harm. Being stopped is no such failure.
+/// Runs what may fail without harm.
 template <class Body>
 void pass_over_errors(Body body) {
     try {
         body();
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error&) {
     }
 }

@@ -27,10 +27,9 @@ std::string import_name(const std::optional<std::string>& profile_name, const st
 
 } // namespace
 
-DownloadJobs::DownloadJobs(Profiles& profiles, RunningGames& running, GamePreparation& preparation,
-                           JavaRuntimes& java, LoaderInstallation& loaders, const Clock& clock)
-    : profiles_(profiles), running_(running), preparation_(preparation), java_(java), loaders_(loaders),
-      clock_(clock) {}
+DownloadJobs::DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
+                           LoaderInstallation& loaders, const Clock& clock)
+    : profiles_(profiles), preparation_(preparation), java_(java), loaders_(loaders), clock_(clock) {}
 
 // The list --------------------------------------------------------------------------------------------------
 
@@ -120,7 +119,8 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
             return {};
         },
         [&](const LoaderRequest& wanted) -> JobOutcome {
-            install_loader(profiles_.find_profile(wanted.profileId), preparation_, java_, loaders_, stop);
+            const Profiles::AtWork work = profiles_.take_turn(wanted.profileId, stop);
+            install_loader(work.profile, preparation_, java_, loaders_, stop);
             return {};
         },
         [](const auto&) -> JobOutcome {
@@ -132,10 +132,9 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
 
 void DownloadJobs::prepare_profile_files(const std::string& profile_id, const std::string& cause,
                                          std::stop_token stop) {
-    const Profile profile = profiles_.find_profile(profile_id);
-    const std::shared_ptr<void> launch = running_.begin_profile_launch(profile_id);
+    const Profiles::AtWork work = profiles_.take_turn_between_games(profile_id, stop);
     GamePreparation::Options options;
     options.prepares_only = true;
     options.cause = cause;
-    preparation_.prepare(profile, options, stop);
+    preparation_.prepare(work.profile, options, stop);
 }

@@ -4,12 +4,11 @@
 #include "downloads/download_queue.h"
 #include "loaders/loader_installation.h"
 #include "profiles/profiles.h"
-#include "profiles/running_games.h"
 #include "versions/game_preparation.h"
 
 class DownloadJobs {
 public:
-    DownloadJobs(Profiles& profiles, RunningGames& running, GamePreparation& preparation, JavaRuntimes& java,
+    DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
                  LoaderInstallation& loaders, const Clock& clock);
 
     /// A task for the list: to be run at once or from `scheduled_at` on, or done already when it asks for a
@@ -26,7 +25,6 @@ private:
     void prepare_profile_files(const std::string& profile_id, const std::string& cause, std::stop_token stop);
 
     Profiles& profiles_;
-    RunningGames& running_;
     GamePreparation& preparation_;
     JavaRuntimes& java_;
     LoaderInstallation& loaders_;

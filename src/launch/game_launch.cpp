@@ -11,18 +11,17 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 
 } // namespace
 
-GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, RunningGames& running,
-                       GamePreparation& preparation, GameWatch& watch, Events& events, const Clock& clock,
-                       const Environment& environment)
-    : settings_(settings), profiles_(profiles), running_(running), preparation_(preparation), watch_(watch),
-      events_(events), clock_(clock), environment_(environment) {}
+GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
+                       GameWatch& watch, Events& events, const Clock& clock, const Environment& environment)
+    : settings_(settings), profiles_(profiles), preparation_(preparation), watch_(watch), events_(events),
+      clock_(clock), environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
     const Profile& profile = request.profile;
-    const std::shared_ptr<void> starting = running_.begin_profile_launch(profile.id);
+    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
+    const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
     const PreparedGame game = preparation_.prepare(profile, {}, stop);
     const GameChoices choices = choices_for(profile, settings_.load_settings_or_default());
-    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
@@ -42,7 +41,7 @@ LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::sto
     }
     try {
         return start(request, game.version_id, options, started);
-    } catch (const Error& error) {
+    } catch (const std::exception& error) {
         std::error_code ignored;
         std::filesystem::remove(started.argument_file, ignored);
         if (stop.stop_requested()) throw;

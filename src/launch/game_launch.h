@@ -8,7 +8,6 @@
 #include "launch/game_watch.h"
 #include "launch/launch_request.h"
 #include "profiles/profiles.h"
-#include "profiles/running_games.h"
 #include "settings/settings.h"
 #include "versions/game_preparation.h"
 
@@ -16,12 +15,11 @@
 
 class GameLaunch {
 public:
-    GameLaunch(const Settings& settings, Profiles& profiles, RunningGames& running,
-               GamePreparation& preparation, GameWatch& watch, Events& events, const Clock& clock,
-               const Environment& environment);
+    GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation, GameWatch& watch,
+               Events& events, const Clock& clock, const Environment& environment);
 
-    /// Returns when the game's process runs. The page hears of the progress, not of a failure: its text is
-    /// for the caller to tell.
+    /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
+    /// hears of the progress, not of a failure: its text is for the caller to tell.
     LaunchedGame launch_minecraft(const LaunchRequest& request, std::stop_token stop);
 
 private:
@@ -32,7 +30,6 @@ private:
 
     const Settings& settings_;
     Profiles& profiles_;
-    RunningGames& running_;
     GamePreparation& preparation_;
     GameWatch& watch_;
     Events& events_;

@@ -49,7 +49,7 @@ void GameWatch::follow(StartedGame started) {
             watch_game_process(*game, started_at, outputs, stop);
             return true;
         }));
-    } catch (const Error&) {
+    } catch (...) {
         game->process->kill();
         running_.unregister_running_game(instance.pid);
         events_.send("game-instances", running_.list_running_games());
@@ -129,8 +129,6 @@ void GameWatch::watch_game_process(const StartedGame& game, std::chrono::steady_
     }
     try {
         run_hook(Hook::post_exit, game.post_exit_hook, game.game_dir, environment_, stop);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         std::cerr << "Post-Exit-Hook failed: " + std::string(error.what()) + "\n";
     }

@@ -5,26 +5,25 @@ void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Run
     using Text = std::string;
     using ProfileId = std::optional<std::string>;
 
-    commands.add("launch_game", {"accessToken", "username", "uuid", "profileId"},
-                 [&](std::stop_token stop, Text reference, Text username, Text uuid, ProfileId profile) {
-                     return preparation.launch_profile({reference, username, uuid, profile, {}, {}}, stop);
-                 });
-    commands.add(
-        "launch_game_with_world", {"accessToken", "username", "uuid", "worldName", "profileId"},
-        [&](std::stop_token stop, Text reference, Text username, Text uuid, Text world, ProfileId profile) {
-            return preparation.launch_profile({reference, username, uuid, profile, {}, world}, stop);
-        });
     // The profile that is selected when the call comes, whichever the next call selects.
-    for (const char* command : {"launch_game", "launch_game_with_world"}) {
-        commands.settle(command, [&](json::Object& arguments) {
-            arguments.erase("profileId");
-            try {
-                arguments["profileId"] = profiles.selected_profile().id;
-            } catch (const Error&) {
-                // The launch says why there is none.
-            }
-        });
-    }
+    const auto name_selected_profile = [&](json::Object& arguments) {
+        arguments.erase("profileId");
+        // The launch says why there is none.
+        pass_over_errors([&] { arguments.emplace("profileId", profiles.selected_profile().id); });
+    };
+    commands
+        .add("launch_game", {"accessToken", "username", "uuid", "profileId"},
+             [&](std::stop_token stop, Text reference, Text username, Text uuid, ProfileId profile) {
+                 return preparation.launch_profile({reference, username, uuid, profile}, stop);
+             })
+        .complete_arguments = name_selected_profile;
+    commands
+        .add("launch_game_with_world", {"accessToken", "username", "uuid", "worldName", "profileId"},
+             [&](std::stop_token stop, Text reference, Text username, Text uuid, Text world,
+                 ProfileId profile) {
+                 return preparation.launch_profile({reference, username, uuid, profile, {}, world}, stop);
+             })
+        .complete_arguments = name_selected_profile;
 
     commands.add_immediate("list_game_instances", {}, [&] { return running.list_running_games(); });
     commands.add("kill_game", {}, [&](std::stop_token stop) { return running.kill_all_games(stop); });

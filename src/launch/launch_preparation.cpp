@@ -8,12 +8,12 @@
 
 using namespace std::chrono_literals;
 
-LaunchPreparation::LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
-                                     MinecraftIdentity& identity, SocialConnection& social,
-                                     SocialSession& social_session, GameLaunch& launch, Tasks& tasks,
-                                     Events& events)
-    : profiles_(profiles), vault_(vault), sessions_(sessions), identity_(identity), social_(social),
-      social_session_(social_session), launch_(launch), tasks_(tasks), events_(events) {}
+LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
+                                     MicrosoftSessions& sessions, MinecraftIdentity& identity,
+                                     SocialConnection& social, SocialSession& social_session,
+                                     GameLaunch& launch, Tasks& tasks, Events& events)
+    : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
+      social_(social), social_session_(social_session), launch_(launch), tasks_(tasks), events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
@@ -24,8 +24,9 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         sessions_.silently_renew_microsoft_session(select_launch_account(wish), false, stop);
     try {
         identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
-    } catch (const Stopped&) {
-        throw;
+        // Before any of its files is touched. Without a profile the launch fails further down.
+        if (!wish.starting && wish.profile_id)
+            wish.starting = running_.begin_profile_launch(*wish.profile_id);
     } catch (const Error& error) {
         emit_launch_failed_status(events_, error.what());
         throw;
@@ -36,8 +37,6 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
     emit_download_init(events_, "Launcher wird gestartet…", 14);
     try {
         return launch_.launch_minecraft(request_for(wish, account), stop);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         std::cerr << "[Torvane] Launch failed after prelaunch: " + std::string(error.what()) + "\n";
         emit_launch_failed_status(events_, error.what());
@@ -56,8 +55,6 @@ void LaunchPreparation::export_social_session(const LaunchWish& wish, std::stop_
         });
         if (!written->wait(stop, 2s))
             std::cerr << "[Torvane] Social session file write timed out; continuing launch\n";
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         std::cerr << "[Torvane] Social session file skipped: " + std::string(error.what()) + "\n";
     }

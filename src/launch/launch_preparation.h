@@ -21,16 +21,19 @@ struct LaunchWish {
     std::string username;
     std::string uuid;
 
-    std::optional<std::string> profile_id; // none: the selected one
-    std::optional<ServerAddress> server;
-    std::optional<std::string> world;
+    std::optional<std::string> profile_id = {}; // none: the selected one
+    std::optional<ServerAddress> server = {};
+    std::optional<std::string> world = {};
+
+    /// From RunningGames::begin_profile_launch, for a caller who has marked the profile as starting himself.
+    std::shared_ptr<void> starting = {};
 };
 
 class LaunchPreparation {
 public:
-    LaunchPreparation(Profiles& profiles, const Vault& vault, MicrosoftSessions& sessions,
-                      MinecraftIdentity& identity, SocialConnection& social, SocialSession& social_session,
-                      GameLaunch& launch, Tasks& tasks, Events& events);
+    LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
+                      MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
+                      SocialSession& social_session, GameLaunch& launch, Tasks& tasks, Events& events);
 
     /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
@@ -42,6 +45,7 @@ private:
     LaunchRequest request_for(const LaunchWish& wish, const Account& account);
 
     Profiles& profiles_;
+    RunningGames& running_;
     const Vault& vault_;
     MicrosoftSessions& sessions_;
     MinecraftIdentity& identity_;

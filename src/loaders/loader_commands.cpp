@@ -23,6 +23,7 @@ void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles,
     });
 
     commands.add("install_loader", {"profileId"}, [&](std::stop_token stop, std::string profile_id) {
-        return install_loader(profiles.find_profile(profile_id), preparation, java, installation, stop);
+        const Profiles::AtWork work = profiles.take_turn(profile_id, stop);
+        return install_loader(work.profile, preparation, java, installation, stop);
     });
 }

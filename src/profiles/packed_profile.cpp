@@ -80,8 +80,6 @@ bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& wor
         }
     }
     return !work.checksum || digest.hex() == *work.checksum;
-} catch (const Stopped&) {
-    throw;
 } catch (const Error& error) {
     throw Error(entry.name + ": " + error.what());
 }

@@ -45,9 +45,12 @@ void add_browser_commands(Commands& commands, Profiles& profiles) {
                  [&](Text id, Text path) { return list_profile_folder(profiles, id, path); });
     commands.add("read_profile_file", {"profileId", "relativePath"},
                  [&](Text id, Text path) { return read_profile_text_file(profiles, id, path); });
-    commands.add(
-        "write_profile_file", {"profileId", "relativePath", "content"},
-        [&](Text id, Text path, Text content) { write_existing_profile_file(profiles, id, path, content); });
+    commands
+        .add("write_profile_file", {"profileId", "relativePath", "content"},
+             [&](Text id, Text path, Text content) {
+                 write_existing_profile_file(profiles, id, path, content);
+             })
+        .in_order("files", {"profileId"});
     commands.add("import_profile_files", {"profileId", "relativePath", "sources"},
                  [&](std::stop_token stop, Text id, Text path, std::vector<std::string> sources) {
                      return copy_files_into_profile_folder(profiles, id, path, sources, stop);

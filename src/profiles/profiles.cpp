@@ -4,6 +4,7 @@
 #include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
+#include "profiles/running_games.h"
 
 #include <algorithm>
 
@@ -61,9 +62,9 @@ Profile* ProfileStore::find(std::string_view id) {
 }
 
 Profiles::Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock,
-                   DiagnosticLog& log, ProfileNeighbours neighbours)
+                   DiagnosticLog& log, const RunningGames& games)
     : folders_(folders), data_dir_(folders.launcher_data_dir()), settings_(settings), clock_(clock),
-      log_(log), neighbours_(std::move(neighbours)) {}
+      log_(log), games_(games) {}
 
 // The store ------------------------------------------------------------------------------------------------
 
@@ -163,28 +164,30 @@ void Profiles::replace_profile(const Profile& profile) {
     });
 }
 
-void Profiles::remove_profile(const std::string& id, bool delete_files) {
-    if (delete_files && neighbours_.is_running && neighbours_.is_running(id)) {
-        throw Error("Das Spiel läuft noch. Bitte zuerst beenden.");
+void Profiles::remove_profile(const std::string& id, bool delete_files, std::stop_token stop,
+                              const std::function<void()>& removed) {
+    std::optional<AtWork> work;
+    if (delete_files) {
+        const auto refuse_when_playing = [&] {
+            if (games_.is_running_or_starting(id)) throw Error("Das Spiel läuft noch. Bitte zuerst beenden.");
+        };
+        refuse_when_playing();
+        if (!load_profile_store().find(id)) throw not_found(id);
+        work.emplace(take_turn(id, stop));
+        refuse_when_playing();
     }
     std::filesystem::path game_dir;
     change([&](ProfileStore& store) {
-        const Profile* removed = store.find(id);
-        if (removed == nullptr) throw not_found(id);
-        game_dir = resolve_profile_game_dir(*removed);
+        const Profile* profile = store.find(id);
+        if (profile == nullptr) throw not_found(id);
+        game_dir = resolve_profile_game_dir(*profile);
         std::erase_if(store.profiles, [&](const Profile& p) { return p.id == id; });
         if (delete_files) ensure_nothing_else_inside(game_dir, store);
 
         if (store.profiles.empty()) store.profiles.push_back(default_profile_record());
         if (store.selected_profile_id == id) store.selected_profile_id = store.profiles.front().id;
     });
-    if (neighbours_.remove_profile_from_sync_packs) {
-        try {
-            neighbours_.remove_profile_from_sync_packs(id);
-        } catch (const Error&) {
-            // The profile is gone all the same; a pack that still names it passes over it.
-        }
-    }
+    if (removed) removed();
     if (delete_files) remove_folder(game_dir);
 }
 
@@ -251,4 +254,31 @@ Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
     const Profile* profile = store.find(id);
     if (profile == nullptr) throw not_found(id);
     return {*profile, resolve_profile_game_dir(*profile)};
+}
+
+// Turns ----------------------------------------------------------------------------------------------------
+
+Profiles::AtWork Profiles::take_turn(const std::string& id, std::stop_token stop) {
+    for (;;) {
+        const std::filesystem::path game_dir = resolve_profile_game_dir(find_profile(id));
+        OneAtATime::Turn turn = take_turns({game_dir}, stop);
+        Profile profile = find_profile(id);
+        // Else it was given another directory while we waited.
+        if (resolve_profile_game_dir(profile) == game_dir)
+            return {std::move(profile), game_dir, std::move(turn)};
+    }
+}
+
+Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::stop_token stop) {
+    games_.ensure_not_playing(id);
+    AtWork work = take_turn(id, stop);
+    games_.ensure_not_playing(id);
+    return work;
+}
+
+OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,
+                                      std::stop_token stop) {
+    std::set<std::string> targets;
+    for (const std::filesystem::path& game_dir : game_dirs) targets.insert(resolve_links(game_dir) / "");
+    return turns_.wait_for_all(std::move(targets), stop);
 }

@@ -4,6 +4,7 @@
 
 #include "core/clock.h"
 #include "core/diagnostic_log.h"
+#include "core/tasks/one_at_a_time.h"
 #include "platform/user_folders.h"
 #include "profiles/profile.h"
 #include "settings/settings.h"
@@ -12,23 +13,12 @@
 #include <functional>
 #include <stop_token>
 
-/// What this room asks of rooms that are built on it. `app/launcher.cpp` joins them; an empty one is answered
-/// as its comment says.
-struct ProfileNeighbours {
-    /// Whether the profile's game is running or starting; empty: no game runs.
-    std::function<bool(const std::string& profile_id)> is_running = {};
-    /// Whether a Microsoft account is signed in; empty: every account is taken as signed in.
-    std::function<bool(const std::string& account_uuid)> is_signed_in = {};
-    /// Installs the mods that every modded profile gets; empty: there are none.
-    std::function<void(const Profile& created, std::stop_token)> sync_mandatory_mods = {};
-    /// Forgets a deleted profile; empty: nobody links to profiles.
-    std::function<void(const std::string& profile_id)> remove_profile_from_sync_packs = {};
-};
+class RunningGames;
 
 class Profiles {
 public:
     Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock, DiagnosticLog& log,
-             ProfileNeighbours neighbours);
+             const RunningGames& games);
 
     /// All profiles, and the selected one's id: the first profile is selected when none is. A missing store
     /// is made, with one profile called "Standard"; a damaged one is set aside first.
@@ -47,6 +37,23 @@ public:
     };
     /// Throws "Profil '<id>' nicht gefunden".
     Found find_profile_with_game_dir(const std::string& id);
+
+    /// Work that changes a game directory (an installation, a repair, the start of its game, its deletion)
+    /// takes turns; reading takes none. Profiles that share a directory share its turn. A turn is held while
+    /// files are fetched, so only tasks wait for one, and never while they hold another.
+    struct AtWork {
+        Profile profile; // as it is now that the turn has come
+        std::filesystem::path game_dir;
+        OneAtATime::Turn turn;
+    };
+    /// Throws "Profil nicht gefunden", also when it was deleted meanwhile.
+    [[nodiscard]] AtWork take_turn(const std::string& id, std::stop_token stop);
+    /// The same for work that a game must not meet: refuses as RunningGames::ensure_not_playing does. A
+    /// launch that comes later waits for the turn.
+    [[nodiscard]] AtWork take_turn_between_games(const std::string& id, std::stop_token stop);
+    /// The turns of several directories, all at once.
+    [[nodiscard]] OneAtATime::Turn take_turns(const std::vector<std::filesystem::path>& game_dirs,
+                                              std::stop_token stop);
 
     /// The profile's own folder when it has one, else <data directory>/profiles/<id>/.minecraft.
     std::filesystem::path resolve_profile_game_dir(const std::string& id,
@@ -75,7 +82,9 @@ public:
     /// Puts the whole record in the place of the one with its id.
     void replace_profile(const Profile& profile);
     /// With `delete_files` its game directory goes too, unless the game runs or something else lies in there.
-    void remove_profile(const std::string& id, bool delete_files);
+    /// `removed` is called when it is off the list, before its files go.
+    void remove_profile(const std::string& id, bool delete_files, std::stop_token stop = {},
+                        const std::function<void()>& removed = {});
 
     /// Copies the launcher's settings into all profiles that don't override them.
     void apply_settings_to_profiles(const LauncherSettings& settings);
@@ -85,7 +94,6 @@ public:
 
     /// Unix seconds as text, as profiles and archives keep them.
     std::string unix_now_secs_text() const { return std::to_string(clock_.unix_seconds()); }
-    const ProfileNeighbours& neighbours() const { return neighbours_; }
 
 private:
     ProfileStore read_profile_store();
@@ -97,5 +105,6 @@ private:
     const Settings& settings_;
     const Clock& clock_;
     DiagnosticLog& log_;
-    const ProfileNeighbours neighbours_;
+    const RunningGames& games_;
+    OneAtATime turns_; // by game directory, without links
 };

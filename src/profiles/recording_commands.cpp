@@ -7,10 +7,12 @@ void add_recording_commands(Commands& commands, Profiles& profiles, const Deskto
     commands.add("replay_preview", {"profileId", "kind", "filename"}, [&](Text id, Text kind, Text filename) {
         return read_recording_preview(profiles, {id, kind, filename});
     });
-    commands.add("replay_update", {"profileId", "kind", "filename", "name", "favorite"},
-                 [&](std::stop_token stop, Text id, Text kind, Text filename, Text name, bool favorite) {
-                     update_recording(profiles, {id, kind, filename}, name, favorite, stop);
-                 });
+    commands
+        .add("replay_update", {"profileId", "kind", "filename", "name", "favorite"},
+             [&](std::stop_token stop, Text id, Text kind, Text filename, Text name, bool favorite) {
+                 update_recording(profiles, {id, kind, filename}, name, favorite, stop);
+             })
+        .in_order("recordings", {"profileId", "filename"});
     commands.add("replay_delete", {"profileId", "kind", "filename"}, [&](Text id, Text kind, Text filename) {
         delete_recording(profiles, {id, kind, filename});
     });

@@ -13,8 +13,7 @@ constexpr std::size_t most_games = 6;
 
 std::shared_ptr<void> RunningGames::begin_profile_launch(const std::string& profile_id) {
     std::lock_guard lock(mutex_);
-    if (starting_.contains(profile_id)) throw Error("Dieses Profil wird bereits gestartet");
-    if (find(profile_id)) throw Error("Dieses Profil läuft bereits");
+    refuse_when_playing(profile_id);
     const auto only_starting =
         std::count_if(starting_.begin(), starting_.end(), [this](const auto& id) { return !find(id); });
     if (running_.size() + static_cast<std::size_t>(only_starting) >= most_games) {
@@ -57,6 +56,16 @@ std::optional<GameInstance> RunningGames::find_running_instance(const std::strin
 bool RunningGames::is_running_or_starting(const std::string& profile_id) const {
     std::lock_guard lock(mutex_);
     return starting_.contains(profile_id) || find(profile_id);
+}
+
+void RunningGames::ensure_not_playing(const std::string& profile_id) const {
+    std::lock_guard lock(mutex_);
+    refuse_when_playing(profile_id);
+}
+
+void RunningGames::refuse_when_playing(const std::string& profile_id) const {
+    if (starting_.contains(profile_id)) throw Error("Dieses Profil wird bereits gestartet");
+    if (find(profile_id)) throw Error("Dieses Profil läuft bereits");
 }
 
 const RunningGames::Entry* RunningGames::find(const std::string& profile_id) const {

@@ -45,7 +45,8 @@ public:
         : time_to_end_(time_to_end) {}
 
     /// As long as what it gives is held, the profile counts as starting. Throws when it starts or plays
-    /// already, or when there are too many games.
+    /// already, or when there are too many games. For launches alone: other work takes a turn
+    /// (Profiles::take_turn).
     std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
 
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);
@@ -56,6 +57,8 @@ public:
     std::optional<GameInstance> find_running_instance(const std::string& profile_id) const;
     /// Whether the profile's game runs or is about to.
     bool is_running_or_starting(const std::string& profile_id) const;
+    /// The same test; throws "Dieses Profil wird bereits gestartet" or "Dieses Profil läuft bereits".
+    void ensure_not_playing(const std::string& profile_id) const;
 
     /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
     /// started no such game or it has ended.
@@ -69,6 +72,7 @@ private:
         std::shared_ptr<Process> process;
     };
     const Entry* find(const std::string& profile_id) const;
+    void refuse_when_playing(const std::string& profile_id) const;
 
     const std::chrono::milliseconds time_to_end_;
     std::condition_variable_any unregistered_;

@@ -58,8 +58,6 @@ void AccountLink::check_account_link(const Pairing& pairing, std::stop_token qui
         std::string failure;
         try {
             confirm(pairing, quitting);
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error& error) {
             failure = error.what();
         }
@@ -109,8 +107,6 @@ void AccountLink::link_minecraft_account(const std::string& minecraft_token, std
     const int status = [&] {
         try {
             return web_.send_guarded_request({.follows_redirects = false}, request, stop).status();
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error&) {
             throw Error("Kontoverknüpfung ist nicht erreichbar");
         }

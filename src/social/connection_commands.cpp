@@ -26,8 +26,6 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
         const SavedAccounts saved = vault.load_vault();
         try {
             merge_social_profile_into_account(account, connection.connect_social_session(stop));
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error& error) {
             std::cerr << "[Torvane] Social session could not be persisted after login: " +
                              std::string(error.what()) + "\n";
@@ -37,8 +35,8 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
         if (const Account* active = active_microsoft_account(saved)) {
             try {
                 link.sync_torvane_account_link(*active, stop);
-            } catch (const Error&) {
-                // The next change of accounts tries again.
+            } catch (const std::runtime_error&) {
+                // The sign-in stands, also when the launcher quits. The next change of accounts tries again.
             }
         }
         return account;

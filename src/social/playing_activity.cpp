@@ -19,8 +19,6 @@ std::string failure_of(Body body) {
     try {
         body();
         return {};
-    } catch (const Stopped&) {
-        throw;
     } catch (const SessionExpired&) {
         throw;
     } catch (const Error& error) {

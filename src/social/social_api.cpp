@@ -48,8 +48,6 @@ void check_path(std::string_view path) {
 std::string text_of(http::Response& response) {
     try {
         return response.text(longest_failure);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error&) {
         return {};
     }

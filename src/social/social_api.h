@@ -63,8 +63,6 @@ private:
     static T read_data(http::Response response) {
         try {
             return response.json<Envelope<T>>().data;
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error&) {
             throw Error("error decoding response body");
         }

@@ -55,7 +55,7 @@ void SocialConnection::clear_playing_activity(std::stop_token stop) {
         const http::Response response =
             api_.send({.method = "DELETE", .url = "/me/activity", .time_limit = 10s}, std::move(stop));
         if (!response.ok()) throw Error("Fehler " + response.status_text());
-    } catch (const Error& error) {
+    } catch (const std::runtime_error& error) { // a sign-out goes on when the launcher quits, too
         std::cerr << "[activity] delete failed; TTL will expire it: " + std::string(error.what()) + "\n";
     }
 }

@@ -128,8 +128,6 @@ std::vector<Asset> fetch(GameDownloads& downloads, std::vector<Asset>& missing, 
                 failures_in_a_row = 0;
                 return progress.add(asset.size, 25);
             }
-        } catch (const Stopped&) {
-            throw;
         } catch (const SystemError&) {
             throw; // a full disk stays full
         } catch (const Error&) {

@@ -158,8 +158,6 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
     if (std::optional<VersionDetail> record = read_version_record(file)) return std::move(*record);
     try {
         versions_.find_version_in_manifest(id, file, stop);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error&) {
         // What is wrong with a damaged record says more than that there is no other.
         std::error_code ignored;
@@ -230,8 +228,6 @@ JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::sto
     run.progress.tell(Step::java, {"java", name + " wird heruntergeladen…", 0, 0, 5});
     try {
         java_.download_java_runtime(range.lowest, stop, run.options.cause);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         const std::string text = name + " konnte nicht heruntergeladen werden: " + error.what();
         run.note(text);

@@ -33,7 +33,7 @@ struct PreparedGame {
     std::shared_ptr<GameLogFile> log; // open since the preparation began
 };
 
-/// What this room asks of the mod loaders. `app/launcher.cpp` joins them.
+/// What this room asks of the mod loaders. `app/rooms.cpp` joins them.
 struct LoaderInstaller {
     /// Empty: a loader is installed when its version's record is there.
     std::function<bool(const Profile&)> is_installed;
@@ -53,7 +53,7 @@ public:
     GamePreparation(const Settings& settings, Profiles& profiles, VersionList& versions, JavaRuntimes& java,
                     GameDownloads& downloads, Events& events, LoaderInstaller loaders);
 
-    /// The caller sees to it that no game of the profile runs or starts meanwhile. Throws the text for the
+    /// The caller has the turn of the profile's game directory. Throws the text for the
     /// user; what was fetched by then stays and isn't fetched again.
     PreparedGame prepare(const Profile& profile, const Options& options, std::stop_token stop);
 

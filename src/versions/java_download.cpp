@@ -71,8 +71,6 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
         std::optional<http::Response> response;
         try {
             response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error& error) {
             failure = manifest + "angefragt werden: " + error.what();
             continue;
@@ -85,8 +83,6 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
             auto assets = response->json<std::vector<AdoptiumAsset>>();
             if (!assets.empty()) return std::move(assets[0].binary.package);
             failure = "Keine " + image + "-Assets für Java " + java + " verfügbar";
-        } catch (const Stopped&) {
-            throw;
         } catch (const Error& error) {
             failure = manifest + "gelesen werden: " + error.what();
         }

@@ -1,8 +1,7 @@
 #include "versions/version_commands.h"
 
 void add_version_commands(Commands& commands, VersionList& versions, JavaRuntimes& java, Profiles& profiles,
-                          GamePreparation& preparation,
-                          std::function<std::shared_ptr<void>(const std::string& profile_id)> begin_launch) {
+                          GamePreparation& preparation) {
     commands.add("get_versions", {}, [&](std::stop_token stop) { return versions.get_versions(stop); });
 
     commands.add("get_java_status", {}, [&](std::stop_token stop) { return java.detect_java_status(stop); });
@@ -12,14 +11,12 @@ void add_version_commands(Commands& commands, VersionList& versions, JavaRuntime
         return java.download_java_runtime(major, stop);
     });
 
-    commands.add("repair_profile_files", {"profileId"},
-                 [&, begin_launch = std::move(begin_launch)](std::stop_token stop, std::string profile_id) {
-                     const Profile profile = profiles.find_profile(profile_id);
-                     const std::shared_ptr<void> launch = begin_launch ? begin_launch(profile_id) : nullptr;
-                     GamePreparation::Options repair;
-                     repair.check = FileCheck::digest;
-                     repair.prepares_only = true;
-                     preparation.prepare(profile, repair, stop);
-                     return std::string("Profil-Reparatur abgeschlossen.");
-                 });
+    commands.add("repair_profile_files", {"profileId"}, [&](std::stop_token stop, std::string profile_id) {
+        const Profiles::AtWork work = profiles.take_turn_between_games(profile_id, stop);
+        GamePreparation::Options repair;
+        repair.check = FileCheck::digest;
+        repair.prepares_only = true;
+        preparation.prepare(work.profile, repair, stop);
+        return std::string("Profil-Reparatur abgeschlossen.");
+    });
 }

@@ -4,11 +4,5 @@
 #include "core/commands.h"
 #include "versions/game_preparation.h"
 
-#include <functional>
-#include <memory>
-
-/// `begin_launch` keeps the profile from being started as long as what it gives is held, and throws when its
-/// game runs or starts already.
 void add_version_commands(Commands& commands, VersionList& versions, JavaRuntimes& java, Profiles& profiles,
-                          GamePreparation& preparation,
-                          std::function<std::shared_ptr<void>(const std::string& profile_id)> begin_launch);
+                          GamePreparation& preparation);

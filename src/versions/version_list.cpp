@@ -79,8 +79,6 @@ std::vector<McVersion> VersionList::get_versions(std::stop_token stop) {
             json::read_record_text<VersionManifest>(fetch_manifest(http::Admission::refused, stop));
         write_version_cache(cache_, {clock_.unix_seconds(), manifest.versions});
         return std::move(manifest.versions);
-    } catch (const Stopped&) {
-        throw;
     } catch (const Error& error) {
         if (!cache) throw;
         std::cerr << "Using cached versions (fetch failed: " << error.what() << ")\n";

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <csignal>
 #include <future>
 #include <unistd.h>
 
@@ -74,8 +75,8 @@ TEST(Page, ATaskIsAboutWhatWasThereWhenItsCallCame) {
     Tasks tasks;
     int counter = 0;
     commands.add_immediate("count", {}, [&] { ++counter; });
-    commands.add("see", {"seen"}, [&](int seen) { return seen; });
-    commands.settle("see", [&](json::Object& arguments) { arguments["seen"] = counter; });
+    commands.add("see", {"seen"}, [&](int seen) { return seen; }).complete_arguments =
+        [&](json::Object& arguments) { arguments["seen"] = counter; };
     const std::string_view calls = R"({"id":1,"command":"see"}
 {"id":2,"command":"count"}
 {"id":3,"command":"see","args":{"seen":7}})";
@@ -189,6 +190,7 @@ TEST(Program, LeavesWholeSettingsWhenItIsKilled) {
 }
 
 TEST(Page, SurvivesAPageThatStopsReading) {
+    std::signal(SIGPIPE, SIG_IGN); // as the program does
     int out[2];
     ASSERT_EQ(pipe(out), 0);
     close(out[0]);

@@ -21,8 +21,7 @@ protected:
         return task.error ? *task.error : std::to_string(task.progress) + " " + task.detail;
     }
 
-    RunningGames running;
-    DownloadJobs jobs{profiles, running, preparation, java, installation, clock};
+    DownloadJobs jobs{profiles, preparation, java, installation, clock};
     DownloadQueue queue{data,
                         clock,
                         log,
@@ -80,7 +79,7 @@ TEST_F(DownloadJobsTest, PreparesAProfileWhoseGameDoesNotRun) {
     choose(ModLoader::vanilla, {});
     const json::Object request{{"kind", "profile"}, {"profileId", profile.id}};
     {
-        const std::shared_ptr<void> starting = running.begin_profile_launch(profile.id);
+        const std::shared_ptr<void> starting = games.begin_profile_launch(profile.id);
         EXPECT_EQ(run(request), "Dieses Profil wird bereits gestartet");
     }
     EXPECT_EQ(run(request), "100 Download abgeschlossen");

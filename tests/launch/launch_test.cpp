@@ -1,4 +1,7 @@
+#include "accounts/vault.h"
+#include "app/launcher.h"
 #include "core/files/files.h"
+#include "core/http/address.h"
 #include "core/torvane_services.h"
 #include "launch/game_dir_files.h"
 #include "launch_fixture.h"
@@ -85,7 +88,7 @@ TEST_F(LaunchTest, RunsAGameToItsEnd) {
               "fullscreen:false\noverrideWidth:854\noverrideHeight:480\nnarrator:0\n");
     EXPECT_EQ(files_in(dir, ".torvane-launch-args").size(), 0u);
     EXPECT_EQ(text_of(call("list_game_instances")), "[]");
-    launcher.wait_for_work();
+    launcher().wait_for_work();
 }
 
 TEST_F(LaunchTest, StartsWhatWasSelectedWhenTheCallCame) {
@@ -93,13 +96,13 @@ TEST_F(LaunchTest, StartsWhatWasSelectedWhenTheCallCame) {
         "first", {{"useCustomEnvironmentVariables", true}, {"gameEnvironmentVariables", "GAME_EXIT=0"}});
     create_profile("second");
     call("select_profile", {{"profileId", first}});
-    const Command& command = launcher.commands().find("launch_game");
+    const Command& command = launcher().commands().find("launch_game");
     json::Object arguments = player("anna");
-    command.settle(arguments);
+    command.complete_arguments(arguments);
     call("select_profile", {{"profileId", "second"}});
     EXPECT_EQ(json::parse(command.run(arguments, {})).text_at("profileName"), "first");
     wait_for("\"exited\"");
-    launcher.wait_for_work();
+    launcher().wait_for_work();
     const json::Value profiles = call("get_profiles");
     EXPECT_NE(text_of(profiles).find("lastPlayed\":\"1"), std::string::npos) << text_of(profiles);
 }
@@ -118,7 +121,7 @@ TEST_F(LaunchTest, TwoGamesAtOnceAndBothAreEnded) {
     EXPECT_EQ(call("list_game_instances").get<json::Array>()->size(), 1u);
     wait_for("(Exit-Code 143)");
     EXPECT_EQ(text_of(call("kill_game")), "true");
-    launcher.wait_for_work();
+    launcher().wait_for_work();
     EXPECT_EQ(text_of(call("kill_game")), "false");
     EXPECT_EQ(internet.requests("api.minecraftservices.com").size(), 1u) << "one check for all";
 }
@@ -150,7 +153,7 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
 
 TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
     // Says that it is Java 8, and then runs what it is given.
-    const std::filesystem::path program = folders.launcher_data_dir() / "java/jre-8/bin/java";
+    const std::filesystem::path program = data_dir / "java/jre-8/bin/java";
     write_file_atomic(program, "#!/bin/sh\n"
                                "[ \"$1\" = -version ] && echo 'java version \"1.8.0_1\"' >&2 && exit\n"
                                "case $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
@@ -163,7 +166,7 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
                                                   {"useCustomEnvironmentVariables", true},
                                                   {"gameEnvironmentVariables", "GAME_EXIT=0"}});
     call("launch_game", player("anna"));
-    launcher.wait_for_work();
+    launcher().wait_for_work();
     const std::string log = read_file(game_dir(id) / "logs/latest.log");
     EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
 }
@@ -171,7 +174,9 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
 TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {
     PretendedTorvane torvane(internet);
     const std::string token = torvane.refresh_token_of("anna");
-    Vault(folders).change([&](SavedAccounts& saved) { saved.socialRefreshToken = token; });
+    Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
+        saved.socialRefreshToken = token;
+    });
     call("social_connect");
     const std::string id = create_profile("p");
     call("launch_game", player("anna"));
@@ -184,12 +189,12 @@ TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {
     ASSERT_EQ(told().size(), 1u);
     EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
     call("kill_game");
-    launcher.wait_for_work();
+    launcher().wait_for_work();
     EXPECT_EQ(told().back().method, "DELETE");
 }
 
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
-    store("ben");
+    sign_in("ben");
     create_profile("p");
     auto failure = [&](const json::Object& account) { return text_of(call("launch_game", account)); };
     json::Object changed = player("anna");
@@ -214,7 +219,9 @@ TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
     failure(player("anna"));
     EXPECT_EQ(internet.requests("api.minecraftservices.com").back().header("authorization"),
               "Bearer token-of-ben");
-    Vault(folders).change([](SavedAccounts& saved) { drop_account_by_uuid(saved, "ben"); });
+    Vault(UserFolders::of(environment)).change([](SavedAccounts& saved) {
+        drop_account_by_uuid(saved, "ben");
+    });
     EXPECT_EQ(failure(player("anna")),
               R"("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.")");
 }

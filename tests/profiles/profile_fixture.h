@@ -3,6 +3,7 @@
 
 #include "core/files/files.h"
 #include "profiles/profile_commands.h"
+#include "profiles/running_games.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -21,27 +22,25 @@ protected:
     Settings settings{data, environment, clock, log};
 
     // What the rooms that are built on profiles answer.
-    std::string running, signed_in;
+    std::string signed_in;
     std::vector<std::string> prepared, forgotten;
-    Profiles profiles{folders,
-                      settings,
-                      clock,
-                      log,
-                      {.is_running = [this](const std::string& id) { return id == running; },
-                       .is_signed_in = [this](const std::string& uuid) { return uuid == signed_in; },
-                       .sync_mandatory_mods =
-                           [this](const Profile& created, std::stop_token) {
-                               prepared.push_back(created.name);
-                               throw Error("no network");
-                           },
-                       .remove_profile_from_sync_packs =
-                           [this](const std::string& id) {
-                               forgotten.push_back(id);
-                               throw Error("no packs");
-                           }}};
+    RunningGames games;
+    Profiles profiles{folders, settings, clock, log, games};
     Commands commands;
 
-    ProfileTest() { add_profile_commands(commands, profiles); }
+    ProfileTest() {
+        ProfileNeighbours neighbours;
+        neighbours.is_signed_in = [this](const std::string& uuid) { return uuid == signed_in; };
+        neighbours.sync_mandatory_mods = [this](const Profile& created, std::stop_token) {
+            prepared.push_back(created.name);
+            throw Error("no network");
+        };
+        neighbours.remove_profile_from_sync_packs = [this](const std::string& id) {
+            forgotten.push_back(id);
+            throw Error("no packs");
+        };
+        add_profile_commands(commands, profiles, neighbours);
+    }
 
     /// The answer, or the error's text.
     std::string call(std::string_view command, const json::Value& arguments = json::Object()) {

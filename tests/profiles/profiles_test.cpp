@@ -181,7 +181,7 @@ TEST_F(ProfilesTest, DeletesAProfileAndItsFilesWhenAsked) {
     make_file(game_dir(standard) / "options.txt");
     make_file(game_dir(second) / "options.txt");
 
-    profiles.remove_profile(standard.id, false);
+    call("delete_profile", json::Object{{"profileId", standard.id}, {"deleteFiles", false}});
     EXPECT_TRUE(fs::exists(game_dir(standard) / "options.txt"));
     EXPECT_EQ(profiles.selected_profile().id, second.id);
     EXPECT_EQ(forgotten, std::vector{standard.id});
@@ -221,10 +221,10 @@ TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
         profiles.remove_profile(profile.id, false);
     }
     const Profile alone = add(folder / "games/ab");
-    running = alone.id;
+    std::shared_ptr<void> starting = games.begin_profile_launch(alone.id);
     EXPECT_EQ(error_of([&] { profiles.remove_profile(alone.id, true); }),
               "Das Spiel läuft noch. Bitte zuerst beenden.");
-    running = "";
+    starting.reset();
     profiles.remove_profile(alone.id, true);
     EXPECT_FALSE(fs::exists(folder / "games/ab"));
 }

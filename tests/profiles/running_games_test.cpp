@@ -66,7 +66,8 @@ TEST(RunningGames, EndsOnlyItsOwnGamesAndAllThatTheyStarted) {
     stranger->kill();
 
     // One saves its world first, one hangs with a helper that has the output, too.
-    const std::shared_ptr<Process> saves = run_shell("trap 'echo saved; exit 7' TERM; echo; sleep 30 & wait");
+    const std::shared_ptr<Process> saves =
+        run_shell("trap 'echo saved; exit 7' TERM; echo; while :; do sleep 0.05; done");
     const std::shared_ptr<Process> hangs = run_shell("trap '' TERM; echo; sleep 30; sleep 30");
     char text[16];
     for (const auto& process : {saves, hangs}) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/files.h"
+#include "profiles/running_games.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"
@@ -22,7 +23,8 @@ protected:
     Events events;
     http::Web web{environment, clock, log, folder / "pauses.json"};
     Settings settings{data, environment, clock, log};
-    Profiles profiles{folders, settings, clock, log, {}};
+    RunningGames games;
+    Profiles profiles{folders, settings, clock, log, games};
     GameDownloads downloads{web};
     VersionList versions{data, clock, web, downloads};
     JavaRuntimes java{data, environment, web, events};

@@ -2,16 +2,22 @@
 
 #include "core/error.h"
 
-OneAtATime::Turn OneAtATime::wait_for(const std::string& target, std::stop_token stop) {
+#include <algorithm>
+
+OneAtATime::Turn OneAtATime::wait_for_all(std::set<std::string> targets, std::stop_token stop) {
     std::unique_lock lock(mutex_);
-    if (!changed_.wait(lock, stop, [&] { return !taken_.contains(target); })) throw Stopped();
-    return Turn(*this, taken_.insert(target).first);
+    const auto all_free = [&] {
+        return std::ranges::none_of(targets,
+                                    [&](const std::string& target) { return taken_.contains(target); });
+    };
+    if (!changed_.wait(lock, stop, all_free)) throw Stopped();
+    taken_.insert(targets.begin(), targets.end());
+    return Turn(*this, std::move(targets));
 }
 
 OneAtATime::Turn::~Turn() {
-    {
-        std::lock_guard lock(owner_.mutex_);
-        owner_.taken_.erase(target_);
-    }
+    if (targets_.empty()) return;
+    std::lock_guard lock(owner_.mutex_);
+    for (const std::string& target : targets_) owner_.taken_.erase(target);
     owner_.changed_.notify_all();
 }

@@ -6,23 +6,29 @@
 #include <set>
 #include <stop_token>
 #include <string>
+#include <utility>
 
 class OneAtATime {
 public:
     class Turn {
     public:
-        Turn(const Turn&) = delete;
+        Turn(Turn&& other) noexcept : owner_(other.owner_), targets_(std::exchange(other.targets_, {})) {}
         ~Turn();
 
     private:
         friend OneAtATime;
-        Turn(OneAtATime& owner, std::set<std::string>::iterator target) : owner_(owner), target_(target) {}
+        Turn(OneAtATime& owner, std::set<std::string> targets)
+            : owner_(owner), targets_(std::move(targets)) {}
         OneAtATime& owner_;
-        std::set<std::string>::iterator target_;
+        std::set<std::string> targets_;
     };
 
     /// Waits until nobody else works on the target. The turn ends when it is dropped. Throws Stopped.
-    [[nodiscard]] Turn wait_for(const std::string& target, std::stop_token stop = {});
+    [[nodiscard]] Turn wait_for(const std::string& target, std::stop_token stop = {}) {
+        return wait_for_all({target}, std::move(stop));
+    }
+    /// Takes all at once and holds none while it waits, so that two who want the same ones can't lock up.
+    [[nodiscard]] Turn wait_for_all(std::set<std::string> targets, std::stop_token stop = {});
 
 private:
     std::mutex mutex_; // guards taken_; held for moments only

@@ -1,0 +1,69 @@
+#include "app/rooms.h"
+
+// One room a line, in the order of the table.
+// clang-format off
+Rooms::Rooms(Foundation& base)
+    : platform(base)
+    , settings(base, platform, std::bind_front(&Rooms::apply_saved_settings, this))
+    , profiles(base, platform, settings, profile_neighbours())
+    // bridge
+
+    , versions(base, settings, profiles, loader_installer())
+    , loaders(base, settings, profiles, versions)
+    , accounts(base, profiles, social_neighbour())
+    , social(base, profiles, accounts)
+    // cosmetics
+
+    // store
+
+    // content
+
+    // modpacks
+
+    // packs
+
+    // sharing
+
+    // integrations
+
+    , launch(base, settings, profiles, versions, accounts, social)
+    , downloads(base, profiles, versions, loaders)
+    // servers
+{}
+// clang-format on
+
+void Rooms::apply_saved_settings(const LauncherSettings& saved) {
+    profiles.store.apply_settings_to_profiles(saved);
+}
+
+ProfileNeighbours Rooms::profile_neighbours() {
+    ProfileNeighbours later;
+    later.is_signed_in = [this](const std::string& account_uuid) {
+        return find_stored_microsoft_account(accounts.vault.load_vault(), account_uuid) != nullptr;
+    };
+
+    later.sync_mandatory_mods = [](const Profile&, std::stop_token) {};
+
+    later.remove_profile_from_sync_packs = [](const std::string&) {};
+    return later;
+}
+
+LoaderInstaller Rooms::loader_installer() {
+    LoaderInstaller later;
+    later.is_installed = [this](const Profile& profile) {
+        return loaders.installation.is_installed(profile);
+    };
+    later.install = [this](const Profile& profile, const std::string& java, std::stop_token stop) {
+        loaders.installation.install(profile, java, stop);
+    };
+    return later;
+}
+
+SocialNeighbour Rooms::social_neighbour() {
+    SocialNeighbour later;
+    later.disconnect = [this](std::stop_token stop) { social.connection.disconnect_social_session(stop); };
+    later.sync_torvane_account_link = [this](const Account& active, std::stop_token stop) {
+        social.link.sync_torvane_account_link(active, stop);
+    };
+    return later;
+}

@@ -1,0 +1,50 @@
+// The table of rooms: each is made from those above it. Where one has to reach a room further down, it gets a
+// callback here. A room's constructor starts no task; what runs from the start on is in Launcher::begin.
+#pragma once
+
+#include "accounts/room.h"
+#include "downloads/room.h"
+#include "launch/room.h"
+#include "loaders/room.h"
+#include "platform/room.h"
+#include "profiles/room.h"
+#include "settings/room.h"
+#include "social/room.h"
+#include "versions/room.h"
+
+struct Rooms {
+    explicit Rooms(Foundation& base);
+
+    PlatformRoom platform;
+    SettingsRoom settings;
+    ProfilesRoom profiles;
+    // bridge
+
+    VersionsRoom versions;
+    LoadersRoom loaders;
+    AccountsRoom accounts;
+    SocialRoom social;
+    // cosmetics
+
+    // store
+
+    // content
+
+    // modpacks
+
+    // packs
+
+    // sharing
+
+    // integrations
+
+    LaunchRoom launch;
+    DownloadsRoom downloads;
+    // servers
+
+private:
+    void apply_saved_settings(const LauncherSettings& saved);
+    ProfileNeighbours profile_neighbours();
+    LoaderInstaller loader_installer();
+    SocialNeighbour social_neighbour();
+};

@@ -16,7 +16,7 @@ Rooms::Rooms(Foundation& base)
 
     // store
 
-    // content
+    , content(base, settings, profiles)
 
     // modpacks
 

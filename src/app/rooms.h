@@ -3,6 +3,7 @@
 #pragma once
 
 #include "accounts/room.h"
+#include "content/room.h"
 #include "downloads/room.h"
 #include "launch/room.h"
 #include "loaders/room.h"
@@ -28,7 +29,7 @@ struct Rooms {
 
     // store
 
-    // content
+    content::Room content;
 
     // modpacks
 

@@ -1,0 +1,175 @@
+#include "content/modrinth.h"
+
+#include "content/content_types.h"
+#include "content/modrinth_records.h"
+#include "core/services.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace {
+
+struct ModrinthSearchResponse {
+    std::vector<content::ModrinthMod> hits;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<ModrinthSearchResponse> {
+    static constexpr Field fields[] = {field<&ModrinthSearchResponse::hits>()};
+    static constexpr Info info{"ModrinthSearchResponse", fields};
+};
+
+namespace content {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+/// Each condition in a list of its own: all must hold.
+std::vector<Texts> build_modrinth_search_facets(const std::string& project_type, const GameFilter& filter) {
+    std::vector<Texts> facets = {{"project_type:" + project_type}};
+    if (const std::string version(trim(filter.game_version)); !version.empty())
+        facets.push_back({"versions:" + version});
+    if (const std::string_view loader = trim(filter.loader); !loader.empty())
+        facets.push_back({"categories:" + to_lower_ascii(loader)});
+    return facets;
+}
+
+std::string sort_index(const std::string& sort) {
+    return sort == "downloads" || sort == "updated" || sort == "newest" || sort == "follows" ? sort
+                                                                                             : "relevance";
+}
+
+std::optional<std::string> text_under(const json::Value& object, std::string_view key) {
+    const json::Value* member = object.find(key);
+    if (member == nullptr || member->get<std::string>() == nullptr) return std::nullopt;
+    return *member->get<std::string>();
+}
+
+} // namespace
+
+const ModrinthFile* ModrinthVersion::main_file() const {
+    const auto primary = std::ranges::find(files, true, &ModrinthFile::primary);
+    if (primary != files.end()) return &*primary;
+    return files.empty() ? nullptr : &files.front();
+}
+
+bool modrinth_hit_fits(const ModrinthMod& hit, std::string_view project_type, const GameFilter& filter) {
+    const std::string_view version = trim(filter.game_version), loader = trim(filter.loader);
+    const auto is_the_loader = [&](const std::string& category) {
+        return equal_ignoring_ascii_case(category, loader);
+    };
+    return hit.project_type == project_type &&
+           (version.empty() || std::ranges::count(hit.versions, version) > 0) &&
+           (loader.empty() || std::ranges::any_of(hit.categories, is_the_loader));
+}
+
+Modrinth::Modrinth(const PlatformAccess& access)
+    : access_(access), api_(services_section("modrinth").text_at("api")) {}
+
+ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
+                                                   http::Admission admission) const {
+    return access_.ask<ModrinthModDetail>({.url = api_ + "/project/" + path_part(project_id)}, stop,
+                                          admission);
+}
+
+ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const {
+    return access_.ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
+}
+
+std::vector<ModrinthVersion> Modrinth::fetch_modrinth_project_versions(const std::string& project_id,
+                                                                       const GameFilter& filter,
+                                                                       std::stop_token stop,
+                                                                       http::Admission admission) const {
+    http::Form query;
+    if (!filter.game_version.empty())
+        query.emplace_back("game_versions", json::write_compact_json(Texts{filter.game_version}));
+    if (!filter.loader.empty()) query.emplace_back("loaders", json::write_compact_json(Texts{filter.loader}));
+    const std::string url = api_ + "/project/" + path_part(project_id) + "/version" + query_part(query);
+    return access_.ask<std::vector<ModrinthVersion>>({.url = url}, stop, admission);
+}
+
+ModrinthVersion Modrinth::pick_modrinth_version(const std::string& project_id, const GameFilter& filter,
+                                                std::string_view channel, std::stop_token stop) const {
+    std::vector<ModrinthVersion> versions = fetch_modrinth_project_versions(project_id, filter, stop);
+    if (versions.empty())
+        throw NoFittingVersion("Keine kompatible Modrinth-Version für Projekt " + project_id + " gefunden");
+    for (const std::string_view type : {channel == "beta" ? "beta" : "release", "release", "beta"}) {
+        const auto found = std::ranges::find(versions, type, &ModrinthVersion::version_type);
+        if (found != versions.end()) return std::move(*found);
+    }
+    return std::move(versions.front());
+}
+
+std::vector<ModrinthMod> Modrinth::query_modrinth_search(const Search& search, std::stop_token stop,
+                                                         http::Admission admission) const {
+    const std::string project_type = modrinth_project_type(search.content_type);
+    http::Form query = {
+        {"query", search.query},
+        {"facets", json::write_compact_json(build_modrinth_search_facets(project_type, search.filter))},
+        {"index", sort_index(search.sort)},
+        {"limit", std::to_string(search.limit)},
+        {"offset", std::to_string(search.offset)}};
+    const auto request = [&] { return http::Request{.url = api_ + "/search" + query_part(query)}; };
+
+    std::optional<http::Response> sifted;
+    pass_over_errors([&] { sifted = access_.send(request(), stop, admission); });
+    if (sifted && sifted->ok()) return PlatformAccess::decode<ModrinthSearchResponse>(*sifted).hits;
+    sifted.reset();
+
+    std::erase_if(query, [](const auto& pair) { return pair.first == "facets"; });
+    std::vector<ModrinthMod> hits = access_.ask<ModrinthSearchResponse>(request(), stop, admission).hits;
+    std::erase_if(
+        hits, [&](const ModrinthMod& hit) { return !modrinth_hit_fits(hit, project_type, search.filter); });
+    return hits;
+}
+
+VersionsOfFiles Modrinth::find_versions_of_files(const Texts& sha512s, std::stop_token stop) const {
+    return ask_about_files("/version_files", {}, sha512s, stop);
+}
+
+VersionsOfFiles Modrinth::find_newest_versions(const Texts& sha512s, const GameFilter& filter,
+                                               std::stop_token stop) const {
+    json::Object question;
+    if (!filter.loader.empty() && filter.loader != "vanilla")
+        question["loaders"] = json::Array{filter.loader};
+    if (!filter.game_version.empty()) question["game_versions"] = json::Array{filter.game_version};
+    return ask_about_files("/version_files/update", std::move(question), sha512s, stop);
+}
+
+VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object question,
+                                          const Texts& sha512s, std::stop_token stop) const {
+    if (sha512s.empty()) return {};
+    question["hashes"] = json::Array(sha512s.begin(), sha512s.end());
+    question["algorithm"] = "sha512";
+    http::Response response = access_.send(http::Request::json("POST", api_ + path, question), stop);
+    json::Object answer;
+    pass_over_errors([&] { answer = response.json<json::Object>(); });
+
+    VersionsOfFiles versions;
+    for (const std::string& sha512 : sha512s) {
+        const auto found = answer.find(sha512);
+        if (found == answer.end()) continue;
+        const json::Value& version = found->second;
+        versions[sha512] = {text_under(version, "id"), text_under(version, "project_id"),
+                            text_under(version, "name")};
+    }
+    return versions;
+}
+
+http::ReceivedFile Modrinth::download_modrinth_file(const ModrinthFile& file,
+                                                    const std::filesystem::path& target, std::stop_token stop,
+                                                    WantedDigests also) const {
+    http::Response response =
+        access_.web.request_file(access_.mod_platform_client(), {.url = file.url}, stop);
+    response.fail_unless_ok(http::Wording::full);
+    also.sha512 = true;
+    http::ReceivedFile received(response, {target, {.also = also}});
+    if (file.hashes.sha512 && !equal_ignoring_ascii_case(*file.hashes.sha512, received.digests().sha512))
+        throw http::WrongFile(http::WrongFile::Fault::sha512,
+                              "Download-Prüfsumme stimmt nicht mit Modrinth überein.");
+    return received;
+}
+
+} // namespace content

@@ -1,0 +1,72 @@
+// The client of Modrinth. Lookups wait for their turn at the request guard, unless a command that is this one
+// request says otherwise. The records are in modrinth_records.h.
+#pragma once
+
+#include "content/platform_access.h"
+
+#include <map>
+
+namespace content {
+
+struct ModrinthFile;
+struct ModrinthMod;
+struct ModrinthModDetail;
+struct ModrinthVersion;
+
+/// Modrinth has answered, and the project has no version for this game and loader.
+class NoFittingVersion : public Error {
+public:
+    using Error::Error;
+};
+
+/// What a lookup by digest tells of a version.
+struct VersionOfFile {
+    std::optional<std::string> id, project_id, name;
+};
+/// By SHA-512.
+using VersionsOfFiles = std::map<std::string, VersionOfFile>;
+
+class Modrinth {
+public:
+    using enum http::Admission;
+
+    explicit Modrinth(const PlatformAccess& access);
+
+    ModrinthModDetail fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
+                                             http::Admission admission = awaited) const;
+    ModrinthVersion fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const;
+    /// In Modrinth's order: the newest first.
+    std::vector<ModrinthVersion> fetch_modrinth_project_versions(const std::string& project_id,
+                                                                 const GameFilter& filter,
+                                                                 std::stop_token stop,
+                                                                 http::Admission admission = awaited) const;
+    /// The newest release, else beta, else anything; the channel "beta" puts betas first. Throws
+    /// NoFittingVersion.
+    ModrinthVersion pick_modrinth_version(const std::string& project_id, const GameFilter& filter,
+                                          std::string_view channel, std::stop_token stop) const;
+    /// When Modrinth doesn't take the conditions, it is asked without them and the hits are sifted here.
+    std::vector<ModrinthMod> query_modrinth_search(const Search& search, std::stop_token stop,
+                                                   http::Admission admission = awaited) const;
+
+    /// The versions that these files belong to. An answer that is of no use knows none of them.
+    VersionsOfFiles find_versions_of_files(const std::vector<std::string>& sha512s,
+                                           std::stop_token stop) const;
+    /// The same for the newest fitting versions of their projects.
+    VersionsOfFiles find_newest_versions(const std::vector<std::string>& sha512s, const GameFilter& filter,
+                                         std::stop_token stop) const;
+
+    /// One attempt, checked against the published SHA-512. The caller keeps the file.
+    http::ReceivedFile download_modrinth_file(const ModrinthFile& file, const std::filesystem::path& target,
+                                              std::stop_token stop, WantedDigests also = {}) const;
+
+private:
+    VersionsOfFiles ask_about_files(const std::string& path, json::Object question,
+                                    const std::vector<std::string>& sha512s, std::stop_token stop) const;
+
+    const PlatformAccess& access_;
+    const std::string api_;
+};
+
+bool modrinth_hit_fits(const ModrinthMod& hit, std::string_view project_type, const GameFilter& filter);
+
+} // namespace content

@@ -1,0 +1,83 @@
+#include "content/pack_mod_download.h"
+
+#include "content/curseforge_records.h"
+#include "content/manual_download.h"
+#include "content/modrinth_records.h"
+#include "content/torvane_records.h"
+#include "core/text/text.h"
+
+namespace content {
+
+std::optional<std::string> modrinth_source_id(const TorvaneModpackMod& mod) {
+    if (mod.source != "modrinth" || !mod.sourceId || trim(*mod.sourceId).empty()) return std::nullopt;
+    return mod.sourceId;
+}
+
+std::optional<std::uint64_t> curseforge_file_id(const TorvaneModpackMod& mod) {
+    if (!mod.sourceId) return std::nullopt;
+    return parse_number(mod.sourceId->substr(mod.sourceId->find_last_of(":/") + 1));
+}
+
+TorvaneModpackMod
+PackModResolver::resolve_modpack_mod_download(const TorvaneModpackMod& mod, const GameFilter& game,
+                                              std::string_view channel, std::stop_token stop,
+                                              std::optional<ModrinthVersion>* version) const {
+    if (mod.source == "curseforge" && !mod.fileUrl) return resolve_on_curseforge(mod, stop);
+    const bool names_project = mod.source == "modrinth-project";
+    if (!names_project && (mod.source != "modrinth" || mod.fileUrl)) return mod;
+
+    ModrinthVersion chosen = names_project ? version_of_project(mod, game, channel, stop)
+                                           : named_version(mod, game, channel, stop);
+    const ModrinthFile* file = chosen.main_file();
+    if (file == nullptr)
+        throw Error(names_project ? "Keine Download-Datei für " + mod.id + " gefunden"
+                                  : "Keine Download-Datei gefunden");
+    TorvaneModpackMod resolved{mod.id,    "modrinth",          chosen.id,   file->filename,
+                               file->url, file->hashes.sha512, mod.required};
+    if (version != nullptr) *version = std::move(chosen);
+    return resolved;
+}
+
+TorvaneModpackMod PackModResolver::resolve_on_curseforge(TorvaneModpackMod mod, std::stop_token stop) const {
+    const std::optional<std::uint64_t> file_id = curseforge_file_id(mod);
+    if (!file_id) throw Error("CurseForge-Datei-ID fehlt für " + mod.fileName);
+    const CurseForgeFile file = curseforge_.fetch_curseforge_file(*file_id, stop);
+    validate_curseforge_file_name(file.fileName);
+    try {
+        mod.fileUrl = curseforge_files_.verified_manual_curseforge_file(file, stop)
+                          ? std::string(manual_curseforge_url) + std::to_string(file.id)
+                          : curseforge_.fetch_curseforge_download_url(file, stop);
+    } catch (const NoDownloadUrl&) {
+        throw Error(curseforge_manual_download_marker(
+            curseforge_files_.build_curseforge_manual_download(file, stop)));
+    }
+    mod.fileName = file.fileName;
+    if (file.sha1()) mod.fileHash = file.sha1();
+    return mod;
+}
+
+ModrinthVersion PackModResolver::version_of_project(const TorvaneModpackMod& mod, const GameFilter& game,
+                                                    std::string_view channel, std::stop_token stop) const {
+    if (!mod.sourceId) throw Error("Modrinth-Projekt-ID fehlt");
+    return with_prefix("Keine kompatible Version für " + mod.id + " (" + game.game_version + " " +
+                           game.loader + "): ",
+                       [&] { return modrinth_.pick_modrinth_version(*mod.sourceId, game, channel, stop); });
+}
+
+/// Packs also have a project's id where a version's belongs.
+ModrinthVersion PackModResolver::named_version(const TorvaneModpackMod& mod, const GameFilter& game,
+                                               std::string_view channel, std::stop_token stop) const {
+    if (!mod.sourceId) throw Error("Modrinth-Version-ID fehlt");
+    try {
+        return modrinth_.fetch_modrinth_version(*mod.sourceId, stop);
+    } catch (const Error& as_version) {
+        try {
+            return modrinth_.pick_modrinth_version(*mod.sourceId, game, channel, stop);
+        } catch (const Error& as_project) {
+            throw Error(*mod.sourceId + ": weder Version (" + as_version.what() + ") noch Projekt (" +
+                        as_project.what() + ")");
+        }
+    }
+}
+
+} // namespace content

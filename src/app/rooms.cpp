@@ -6,7 +6,7 @@ Rooms::Rooms(Foundation& base)
     : platform(base)
     , settings(base, platform, std::bind_front(&Rooms::apply_saved_settings, this))
     , profiles(base, platform, settings, profile_neighbours())
-    // bridge
+    , bridge(base)
 
     , versions(base, settings, profiles, loader_installer())
     , loaders(base, settings, profiles, versions)
@@ -26,7 +26,7 @@ Rooms::Rooms(Foundation& base)
 
     // integrations
 
-    , launch(base, settings, profiles, versions, accounts, social)
+    , launch(base, settings, profiles, bridge, versions, accounts, social)
     , downloads(base, profiles, versions, loaders)
     // servers
 {}

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "accounts/room.h"
+#include "bridge/room.h"
 #include "content/room.h"
 #include "downloads/room.h"
 #include "launch/room.h"
@@ -19,7 +20,7 @@ struct Rooms {
     PlatformRoom platform;
     SettingsRoom settings;
     ProfilesRoom profiles;
-    // bridge
+    BridgeRoom bridge;
 
     VersionsRoom versions;
     LoadersRoom loaders;

@@ -109,7 +109,7 @@ std::optional<LoopbackRequest> LoopbackServer::next_request(std::stop_token stop
     for (;;) {
         if (stop.stop_requested()) throw Stopped();
         const Time now = steady_clock::now();
-        if (now >= until) return std::nullopt;
+        if (now >= until || (listeners_.empty() && clients_.empty())) return std::nullopt;
         const auto done = std::ranges::find_if(clients_, [&](const Client& one) { return one.done <= now; });
         if (done != clients_.end()) {
             LoopbackRequest request = std::move(done->request);

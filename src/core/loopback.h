@@ -73,6 +73,9 @@ public:
     /// use.
     std::optional<LoopbackRequest> next_request(std::stop_token stop, Time until = Time::max());
 
+    /// Only those who are connected are heard from now on; after the last of them comes nothing.
+    void stop_accepting() { listeners_ = {}; }
+
 private:
     struct Client {
         LoopbackRequest request;
@@ -84,7 +87,7 @@ private:
     void accept_from(const Descriptor& listener);
     void hear(Client& client) const;
 
-    const std::span<const Descriptor> listeners_;
+    std::span<const Descriptor> listeners_;
     const LoopbackRules rules_;
     const Descriptor wake_; // made once, so that waiting needs no new descriptor
     const std::shared_ptr<std::atomic<std::size_t>> open_connections_;

@@ -12,9 +12,10 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 } // namespace
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-                       GameWatch& watch, Events& events, const Clock& clock, const Environment& environment)
-    : settings_(settings), profiles_(profiles), preparation_(preparation), watch_(watch), events_(events),
-      clock_(clock), environment_(environment) {}
+                       bridge::CoreBridge& bridge, GameWatch& watch, Events& events, const Clock& clock,
+                       const Environment& environment)
+    : settings_(settings), profiles_(profiles), preparation_(preparation), bridge_(bridge), watch_(watch),
+      events_(events), clock_(clock), environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
     const Profile& profile = request.profile;
@@ -39,6 +40,12 @@ LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::sto
         started.argument_file = write_argument_file(game_dir, command_line);
         options.arguments.push_back("@" + started.argument_file.string());
     }
+    // The game does without a bridge, too.
+    pass_over_errors([&] {
+        started.bridge = bridge_.start_core_bridge(profile, game_dir, request.uuid);
+        options.variables[bridge::port_variable] = std::to_string(started.bridge->port);
+        options.variables[bridge::capability_variable] = started.bridge->capability;
+    });
     try {
         return start(request, game.version_id, options, started);
     } catch (const std::exception& error) {
@@ -61,8 +68,8 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     options.folder = game_dir;
     options.variables = environment_.variables;
     for (const auto& [name, value] : choices.variables) options.variables.insert_or_assign(name, value);
-    // A game that finds these looks for the launcher's bridge.
-    for (const char* name : {"TORVANE_CORE_PORT", "TORVANE_CORE_CAPABILITY"}) options.variables.erase(name);
+    for (const char* name : {bridge::port_variable, bridge::capability_variable})
+        options.variables.erase(name);
     options.output = options.errors = Process::Stream::pipe;
     return options;
 }

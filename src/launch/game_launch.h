@@ -15,8 +15,9 @@
 
 class GameLaunch {
 public:
-    GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation, GameWatch& watch,
-               Events& events, const Clock& clock, const Environment& environment);
+    GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
+               bridge::CoreBridge& bridge, GameWatch& watch, Events& events, const Clock& clock,
+               const Environment& environment);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
@@ -31,6 +32,7 @@ private:
     const Settings& settings_;
     Profiles& profiles_;
     GamePreparation& preparation_;
+    bridge::CoreBridge& bridge_;
     GameWatch& watch_;
     Events& events_;
     const Clock& clock_;

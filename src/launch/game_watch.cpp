@@ -115,6 +115,7 @@ void GameWatch::watch_game_process(const StartedGame& game, std::chrono::steady_
     } catch (const SystemError& error) {
         message = "Prozessstatus konnte nicht gelesen werden: " + std::string(error.what());
     }
+    if (game.bridge) game.bridge->stop_core_bridge();
     running_.unregister_running_game(instance.pid);
     events_.send("game-instances", running_.list_running_games());
 

@@ -2,6 +2,7 @@
 // is to be done afterwards.
 #pragma once
 
+#include "bridge/core_bridge.h"
 #include "core/clock.h"
 #include "core/environment.h"
 #include "core/events.h"
@@ -28,6 +29,7 @@ struct StartedGame {
     std::filesystem::path game_dir;
     std::filesystem::path argument_file; // removed when the game has ended; empty for none
     std::string post_exit_hook;
+    std::shared_ptr<bridge::CoreBridgeHandle> bridge; // null for none
 };
 
 class GameWatch {

@@ -2,11 +2,11 @@
 
 #include "launch/launch_commands.h"
 
-LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles,
+LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social)
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
-      game(settings.store, profiles.store, versions.preparation, watch, base.events, base.clock,
+      game(settings.store, profiles.store, versions.preparation, bridge.core, watch, base.events, base.clock,
            base.environment),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, game, base.tasks,

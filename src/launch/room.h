@@ -1,13 +1,14 @@
 // The start of games and their watch, and the commands for both.
 #pragma once
 
+#include "bridge/room.h"
 #include "launch/launch_preparation.h"
 #include "social/room.h"
 #include "versions/room.h"
 
 struct LaunchRoom {
-    LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, VersionsRoom& versions,
-               AccountsRoom& accounts, SocialRoom& social);
+    LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
+               VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social);
 
     GameWatch watch;
     GameLaunch game;

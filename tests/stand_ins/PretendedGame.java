@@ -1,3 +1,8 @@
+import java.io.ByteArrayOutputStream;
+import java.io.File;
+import java.io.IOException;
+import java.io.InputStream;
+import java.net.Socket;
 import java.nio.charset.StandardCharsets;
 import java.nio.file.Files;
 import java.nio.file.Path;
@@ -5,7 +10,9 @@ import java.nio.file.Paths;
 
 /**
  * What tests start in the game's place. It prints what it was given, one thing a line, and then waits for the file
- * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait.
+ * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait. The file "leave" ends only this
+ * game, which takes it away. The line in a file "x.ask" goes over the bridge, with the capability in the place of
+ * CAPABILITY, and what comes back is put into "x.answer".
  */
 public final class PretendedGame {
     public static void main(String[] arguments) throws Exception {
@@ -20,9 +27,47 @@ public final class PretendedGame {
         Path end = Paths.get("end");
         for (int waited = 0; code == null && waited < 60_000; waited += 10) {
             Thread.sleep(10);
-            if (Files.exists(end)) code = new String(Files.readAllBytes(end), StandardCharsets.UTF_8);
+            String[] names = new File("").getAbsoluteFile().list();
+            if (names == null) break; // the test is over
+            for (String name : names) {
+                if (name.endsWith(".ask")) ask(name);
+            }
+            if (Files.exists(end)) code = read(end);
+            if (Files.deleteIfExists(Paths.get("leave"))) code = "0";
         }
         System.out.print("the last words");
         System.exit(code == null ? 99 : Integer.parseInt(code.trim()));
+    }
+
+    private static String read(Path file) throws IOException {
+        return new String(Files.readAllBytes(file), StandardCharsets.UTF_8);
+    }
+
+    private static void ask(String name) throws IOException {
+        String line = read(Paths.get(name));
+        Files.delete(Paths.get(name));
+        new Thread(() -> {
+            try {
+                Path written = Files.write(Paths.get(name + "ed"), speak(line));
+                Files.move(written, Paths.get(name.replace(".ask", ".answer")));
+            } catch (IOException error) {
+                error.printStackTrace();
+            }
+        }).start();
+    }
+
+    private static byte[] speak(String line) {
+        String port = System.getenv("TORVANE_CORE_PORT"), capability = System.getenv("TORVANE_CORE_CAPABILITY");
+        if (port == null && capability == null) return "no bridge".getBytes(StandardCharsets.UTF_8);
+        try (Socket socket = new Socket("127.0.0.1", Integer.parseInt(port))) {
+            socket.getOutputStream().write(line.replace("CAPABILITY", capability).getBytes(StandardCharsets.UTF_8));
+            ByteArrayOutputStream answer = new ByteArrayOutputStream();
+            InputStream input = socket.getInputStream();
+            byte[] piece = new byte[8192];
+            for (int count; (count = input.read(piece)) > 0;) answer.write(piece, 0, count);
+            return answer.toByteArray();
+        } catch (IOException | RuntimeException error) {
+            return error.toString().getBytes(StandardCharsets.UTF_8);
+        }
     }
 }

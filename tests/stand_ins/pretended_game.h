@@ -8,3 +8,13 @@ std::filesystem::path pretended_jar(const std::string& name);
 
 /// Puts the game into the client jar of this version.
 void make_playable(PretendedMinecraft& minecraft);
+
+/// Has the game that runs in this folder send a request over its bridge, and gives the line that it gets back
+/// ("no bridge" without one). "token", "address" and "port" are filled in unless they are given. The game may
+/// still be starting; several threads may ask at once.
+std::string game_sends(const std::filesystem::path& game_dir, json::Object request);
+/// The same; gives the answer's "data", or the text of its "error".
+json::Value game_asks(const std::filesystem::path& game_dir, json::Object request);
+
+/// The player closes the game; another one in this folder will run again. Doesn't wait.
+void leave_game(const std::filesystem::path& game_dir);

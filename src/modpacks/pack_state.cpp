@@ -1,0 +1,67 @@
+#include "modpacks/pack_state.h"
+
+#include "core/crypto/crypto.h"
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace modpacks {
+
+std::optional<TorvanePackState> load_torvane_pack_state(const std::filesystem::path& game_dir) {
+    return read_json_if_whole<TorvanePackState>(game_dir / torvane_pack_state_name);
+}
+
+void save_torvane_pack_state(const std::filesystem::path& game_dir, const TorvanePackState& state,
+                             const Clock& clock, DiagnosticLog& log) {
+    JsonStore<TorvanePackState>(game_dir / torvane_pack_state_name, clock, log, {.locked_with = game_dir})
+        .write(state);
+}
+
+TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& detail) {
+    return {detail.modpack.id, detail.modpack.version, compute_pack_catalog_hash(detail), detail.mods,
+            detail.files};
+}
+
+std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail) {
+    return json::write_pretty_json(build_torvane_pack_state(detail));
+}
+
+std::string compute_pack_catalog_hash(const content::TorvaneModpackDetail& detail) {
+    std::vector<std::string> mods, files;
+    for (const content::TorvaneModpackMod& mod : detail.mods) {
+        mods.push_back(join(
+            {"mod", mod.source, mod.sourceId.value_or(""), mod.fileName, mod.fileHash.value_or("")}, "\t"));
+    }
+    for (const content::TorvaneModpackFile& file : detail.files) {
+        files.push_back(join({"file", display_name(file), file.fileName, file.fileHash.value_or(""),
+                              file.required ? "true" : "false"},
+                             "\t"));
+    }
+    Digest digest(DigestKind::sha256);
+    for (std::vector<std::string>* lines : {&mods, &files}) {
+        std::sort(lines->begin(), lines->end());
+        for (const std::string& line : *lines) digest.add(line + "\n");
+    }
+    return digest.hex();
+}
+
+bool pack_has_changed(const TorvanePackState& installed, const content::TorvaneModpackDetail& published) {
+    return installed.packVersion != published.modpack.version ||
+           installed.packCatalogHash != compute_pack_catalog_hash(published);
+}
+
+void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack) {
+    std::vector<std::string> missing;
+    if (trim(pack.mcVersion).empty()) missing.push_back("Minecraft-Version");
+    if (trim(pack.loader).empty()) missing.push_back("Modloader");
+    if (missing.empty()) return;
+    throw Error("Das Torvane-Modpack „" + pack.name +
+                "“ ist unvollständig angelegt: " + join(missing, " und ") +
+                " fehlt. Bitte im Admin-Bereich ergänzen (zum Beispiel Minecraft 1.20.1 mit Forge).");
+}
+
+const std::string& display_name(const content::TorvaneModpackFile& file) {
+    return trim(file.path).empty() ? file.fileName : file.path;
+}
+
+} // namespace modpacks

@@ -1,0 +1,52 @@
+// torvane_pack.json: which of the maker's modpacks a game directory holds, and what the pack has put there.
+#pragma once
+
+#include "content/torvane_records.h"
+#include "core/files/json_store.h"
+
+namespace modpacks {
+
+struct TorvanePackState {
+    std::string packId;
+    std::optional<std::string> packVersion;
+    /// Of the pack as it was installed; none as long as something that it requires is missing.
+    std::optional<std::string> packCatalogHash;
+    std::vector<content::TorvaneModpackMod>
+        mods; // these files in "mods" are the pack's, all others the user's
+    std::vector<content::TorvaneModpackFile> files;
+};
+
+inline constexpr std::string_view torvane_pack_state_name = "torvane_pack.json"; // directly in the directory
+
+/// Nothing when the file is missing or can't be read: such a directory holds no pack.
+std::optional<TorvanePackState> load_torvane_pack_state(const std::filesystem::path& game_dir);
+/// Hold the directory's turn.
+void save_torvane_pack_state(const std::filesystem::path& game_dir, const TorvanePackState& state,
+                             const Clock& clock, DiagnosticLog& log);
+
+/// The state of a directory that holds all of this pack.
+TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& detail);
+/// The same as the file has it.
+std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail);
+
+/// Changes with every mod and file of the pack, but not with their order.
+std::string compute_pack_catalog_hash(const content::TorvaneModpackDetail& detail);
+/// Whether the site has another version of the pack than the installed one, or other content.
+bool pack_has_changed(const TorvanePackState& installed, const content::TorvaneModpackDetail& published);
+
+/// Throws when the pack names no game version or no loader.
+void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack);
+
+/// Its path in the game directory, as the pack spells it.
+const std::string& display_name(const content::TorvaneModpackFile& file);
+
+} // namespace modpacks
+
+template <>
+struct json::Describe<modpacks::TorvanePackState> {
+    using R = modpacks::TorvanePackState;
+    static constexpr Field fields[] = {field<&R::packId>(), field<&R::packVersion>(),
+                                       field<&R::packCatalogHash>(), field<&R::mods>(),
+                                       field<&R::files>().defaulted()};
+    static constexpr Info info{"TorvanePackState", fields};
+};

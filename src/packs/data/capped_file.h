@@ -1,0 +1,25 @@
+// How packs read a file: never through a link, never from a pipe, and never more than a limit.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace packs {
+
+/// The size of a file that the readers below would take; else their refusal.
+std::uint64_t check_file_capped(const std::filesystem::path& path, std::uint64_t limit);
+
+std::string read_file_capped(const std::filesystem::path& path, std::uint64_t limit);
+
+/// The same in pieces, for what may be large.
+void stream_file_capped(const std::filesystem::path& path, std::uint64_t limit, const std::stop_token& stop,
+                        const std::function<void(std::string_view piece)>& seen);
+
+/// Whether the path leads to something. What can't be looked at counts as missing.
+bool path_exists(const std::filesystem::path& path);
+
+} // namespace packs

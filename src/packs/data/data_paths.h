@@ -1,0 +1,36 @@
+// The paths that a pack may hold, and the names by which it knows content. The rules look at the text alone.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace packs {
+
+inline constexpr std::uint64_t largest_file = 512 << 20;
+/// Of a list of files: data.json, an ownership file, an archive's manifest.
+inline constexpr std::uint64_t largest_list = 8 << 20;
+
+inline constexpr std::string_view shared_outfits_path = ".torvane/cosmetic-outfits.json";
+inline constexpr std::size_t most_outfits = 24, most_waypoints = 128;
+
+/// The category of a path in a game directory: "mods", "resourcepacks", "shaders", "options", "servers",
+/// "outfits", "hud", "tools", "waypoints", "core", "configs", "worlds", "screenshots" or "files". Throws the
+/// reason for a path that must not leave a profile.
+std::string classify_pack_data_path(std::string_view path);
+
+/// The same paths pass, and also archives and configurations whose names only sound like secrets.
+void check_content_entry_path(std::string_view path);
+
+/// The HUD's folder had a hyphen once.
+std::string underscore_hud_config_path(std::string path);
+
+/// "mods" for "mod". Throws "Unbekannter Inhaltstyp".
+std::string content_type_folder(std::string_view content_type);
+
+bool is_valid_content_ref(std::string_view source, std::string_view project_id);
+
+/// In lower case only: such a text names a file.
+bool is_sha256_hex(std::string_view text);
+
+} // namespace packs

@@ -11,10 +11,10 @@ Rooms::Rooms(Foundation& base)
     , versions(base, settings, profiles, loader_installer())
     , loaders(base, settings, profiles, versions)
     , accounts(base, profiles, social_neighbour())
-    , social(base, profiles, accounts)
+    , social(base, settings, profiles, accounts)
     // cosmetics
 
-    // store
+    , store(base, social)
 
     , content(base, settings, profiles)
 

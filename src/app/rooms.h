@@ -12,6 +12,7 @@
 #include "profiles/room.h"
 #include "settings/room.h"
 #include "social/room.h"
+#include "store/room.h"
 #include "versions/room.h"
 
 struct Rooms {
@@ -28,7 +29,7 @@ struct Rooms {
     SocialRoom social;
     // cosmetics
 
-    // store
+    store::Room store;
 
     content::Room content;
 

@@ -28,10 +28,10 @@ std::string failure_of(Body body) {
 
 } // namespace
 
-ActivityHeartbeat::ActivityHeartbeat(SocialConnection& connection, SocialApi& api, SocialSession& session,
+ActivityHeartbeat::ActivityHeartbeat(SocialConnection& connection, SocialSession& session,
                                      SessionRenewal& renewal, Tasks& tasks, const Clock& clock,
                                      std::chrono::milliseconds second)
-    : connection_(connection), api_(api), session_(session), renewal_(renewal), tasks_(tasks), clock_(clock),
+    : connection_(connection), session_(session), renewal_(renewal), tasks_(tasks), clock_(clock),
       second_(second) {}
 
 void ActivityHeartbeat::set_playing_activity(const std::string& profile_name,
@@ -60,9 +60,11 @@ void ActivityHeartbeat::run_activity_heartbeat(const PlayingActivity& activity, 
         if (!failure.empty()) {
             failure = "visibility check failed: " + failure;
         } else if (is_hidden) {
-            failure_of([&] { api_.remove("/me/activity", stop); });
-        } else if (session_.activity_generation() == generation) { // the game may have ended meanwhile
-            failure = failure_of([&] { send_activity_heartbeat(activity, stop); });
+            failure_of([&] {
+                connection_.send_activity({.method = "DELETE", .url = "/me/activity"}, generation, stop);
+            });
+        } else {
+            failure = failure_of([&] { send_activity_heartbeat(activity, generation, stop); });
             if (failure.empty())
                 retry = first_retry;
             else
@@ -79,18 +81,21 @@ void ActivityHeartbeat::run_activity_heartbeat(const PlayingActivity& activity, 
 bool ActivityHeartbeat::hides_activity(std::stop_token stop) {
     connection_.ensure_social_connected(stop);
     const PrivacySettings privacy = connection_.fetch_my_social_profile(stop).privacy;
-    return privacy.activityVisibility == "private" || privacy.presence == "nobody";
+    return is_activity_hidden(privacy.presence, privacy.activityVisibility);
 }
 
-void ActivityHeartbeat::send_activity_heartbeat(const PlayingActivity& activity, std::stop_token stop) {
+void ActivityHeartbeat::send_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,
+                                                std::stop_token stop) {
     const http::Request request = http::Request::json("PUT", "/me/activity", activity);
     for (bool is_renewed = false;; is_renewed = true) {
         const std::optional<SocialTokens> tokens = session_.social_session_tokens();
+        if (session_.activity_generation() != generation) return; // the game has ended meanwhile
         if (!tokens) throw Error(is_renewed ? "Anmeldung abgelaufen" : "Nicht mit Social-Backend verbunden.");
-        const http::Response response = with_prefix("Activity-", [&] { return api_.send(request, stop); });
-        if (response.ok()) return;
-        if (response.status() != 401 || is_renewed)
-            throw Error("Activity-Heartbeat wurde abgelehnt: " + response.status_text());
+        const std::optional<http::Response> response =
+            with_prefix("Activity-", [&] { return connection_.send_activity(request, generation, stop); });
+        if (!response || response->ok()) return;
+        if (response->status() != 401 || is_renewed)
+            throw Error("Activity-Heartbeat wurde abgelehnt: " + response->status_text());
         renewal_.refresh_nerrit_session(tokens->refresh, stop);
     }
 }

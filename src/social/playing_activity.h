@@ -5,7 +5,6 @@
 #include "core/clock.h"
 #include "core/tasks/tasks.h"
 #include "social/session_renewal.h"
-#include "social/social_api.h"
 #include "social/social_connection.h"
 #include "social/social_session.h"
 
@@ -38,8 +37,8 @@ struct json::Describe<PlayingActivity> {
 class ActivityHeartbeat {
 public:
     /// Tests have shorter seconds.
-    ActivityHeartbeat(SocialConnection& connection, SocialApi& api, SocialSession& session,
-                      SessionRenewal& renewal, Tasks& tasks, const Clock& clock,
+    ActivityHeartbeat(SocialConnection& connection, SocialSession& session, SessionRenewal& renewal,
+                      Tasks& tasks, const Clock& clock,
                       std::chrono::milliseconds second = std::chrono::seconds(1));
 
     /// Takes the place of what was told before, and returns at once. `SocialConnection` ends it.
@@ -50,10 +49,10 @@ private:
     void run_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,
                                 std::stop_token stop);
     bool hides_activity(std::stop_token stop);
-    void send_activity_heartbeat(const PlayingActivity& activity, std::stop_token stop);
+    void send_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,
+                                 std::stop_token stop);
 
     SocialConnection& connection_;
-    SocialApi& api_;
     SocialSession& session_;
     SessionRenewal& renewal_;
     Tasks& tasks_;

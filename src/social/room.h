@@ -10,7 +10,7 @@
 #include "social/social_session.h"
 
 struct SocialRoom {
-    SocialRoom(Foundation& base, ProfilesRoom& profiles, AccountsRoom& accounts);
+    SocialRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, AccountsRoom& accounts);
 
     SocialSession session;
     SessionRenewal renewal;

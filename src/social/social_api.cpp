@@ -7,6 +7,25 @@
 
 namespace {
 
+struct CapabilitiesResponse {
+    std::vector<std::string> capabilities;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<CapabilitiesResponse> {
+    using R = CapabilitiesResponse;
+    static constexpr Field fields[] = {
+        field<&R::capabilities>(),
+    };
+    static constexpr Info info{"CapabilitiesResponse", fields};
+};
+
+namespace {
+
+const http::Client client = {.time_limit = std::chrono::seconds(10)};
+
 constexpr std::size_t longest_failure = 1 << 20;
 
 std::string social_error_message(std::string_view code) {
@@ -73,9 +92,27 @@ std::optional<std::string> error_code(const std::string& body) {
 
 } // namespace
 
+std::string api_path(std::string_view pattern, std::initializer_list<std::string_view> pieces) {
+    std::string path;
+    for (const std::string_view piece : pieces) {
+        const std::size_t place = pattern.find("{}");
+        if (place == pattern.npos) throw std::logic_error("a path has more pieces than places");
+        path.append(pattern.substr(0, place)).append(percent_encode(piece));
+        pattern.remove_prefix(place + 2);
+    }
+    return path.append(pattern);
+}
+
+std::optional<SocialTokens> SocialApi::fresh_tokens(std::stop_token stop) {
+    const std::optional<SocialTokens> tokens = session_.social_session_tokens();
+    if (!tokens || !social_token_expiring(tokens->access, clock_)) return tokens;
+    renewal_.refresh_nerrit_session(tokens->refresh, std::move(stop));
+    return session_.social_session_tokens();
+}
+
 http::Response SocialApi::send(const http::Request& request, std::stop_token stop) {
     const std::optional<std::string> access_token = session_.social_access_token();
-    if (!access_token) throw Error("Nicht mit Social-Backend verbunden.");
+    if (!access_token) throw NotConnected();
     return send_as(*access_token, request, std::move(stop));
 }
 
@@ -84,8 +121,30 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
     check_path(request.url);
     request.url = TorvaneServices::get().social_api() + with_service_scope(request.url);
     request.headers.emplace_back("Authorization", "Bearer " + access_token);
-    return with_prefix("Netzwerkfehler: ",
-                       [&] { return web_.send_guarded_request({}, request, stop, admission); });
+    return with_prefix("Netzwerkfehler: ", [&] {
+        return admission == http::Admission::awaited ? send_in_turn(request, stop)
+                                                     : web_.send_guarded_request(client, request, stop);
+    });
+}
+
+/// Whoever waited behind an equal request that got no answer fails with it. Else a silent backend would cost
+/// the last in the line the time limits of all before him.
+http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_token stop) {
+    const auto arrival = std::chrono::steady_clock::now();
+    const OneAtATime::Turn turn = awaited_.wait_for(request.url, stop);
+    {
+        std::lock_guard lock(time_outs_mutex_);
+        const auto latest = time_outs_.find(request.url);
+        if (latest != time_outs_.end() && latest->second.when > arrival)
+            throw http::TimedOut(latest->second.text);
+    }
+    try {
+        return web_.send_guarded_request(client, request, stop, http::Admission::awaited);
+    } catch (const http::TimedOut& error) {
+        std::lock_guard lock(time_outs_mutex_);
+        time_outs_[request.url] = {std::chrono::steady_clock::now(), error.what()};
+        throw;
+    }
 }
 
 http::Response SocialApi::successful(const http::Request& request, std::stop_token stop) {
@@ -96,29 +155,40 @@ http::Response SocialApi::successful(const http::Request& request, std::stop_tok
 
 http::Response SocialApi::get_answer(const std::string& path, std::stop_token stop,
                                      http::Admission admission) {
-    std::optional<SocialTokens> tokens = session_.social_session_tokens();
-    if (tokens && social_token_expiring(tokens->access, clock_)) {
-        renewal_.refresh_nerrit_session(tokens->refresh, stop);
-        tokens = session_.social_session_tokens();
-    }
-    if (!tokens) throw Error("Nicht mit Social-Backend verbunden. Öffne Freunde und verbinde dich.");
+    const std::optional<SocialTokens> tokens = fresh_tokens(stop);
+    if (!tokens) throw NotConnected(" Öffne Freunde und verbinde dich.");
 
-    const http::Request request = {.url = path};
-    http::Response response = send_as(tokens->access, request, stop, admission);
+    http::Response response = send_as(tokens->access, {.url = path}, stop, admission);
     if (response.ok()) return response;
     if (response.status() != 401) {
-        const std::string body = text_of(response);
+        const std::string body = to_valid_utf8(text_of(response));
         // Some servers tell in their error pages what they were sent.
         fail(response, body, ": " + replace_all(body, tokens->access, "…"));
     }
 
-    // The refusal is about these tokens; the session may have others by now.
-    const std::string expired = "Anmeldung abgelaufen";
-    if (!session_.social_access_token()) throw Error(expired);
-    renewal_.refresh_nerrit_session(tokens->refresh, stop);
-    tokens = session_.social_session_tokens();
-    if (!tokens) throw Error(expired);
-    response = send_as(tokens->access, request, stop, admission);
-    if (!response.ok()) fail(response, text_of(response));
-    return response;
+    std::optional<http::Response> second = get_again(path, *tokens, stop, admission);
+    if (!second) throw Error("Anmeldung abgelaufen");
+    if (!second->ok()) fail(*second, text_of(*second));
+    return std::move(*second);
+}
+
+/// After a 401; nothing when the session has ended. The refusal is about those tokens, and the session may
+/// have others by now.
+std::optional<http::Response> SocialApi::get_again(const std::string& path, const SocialTokens& refused,
+                                                   std::stop_token stop, http::Admission admission) {
+    if (!session_.social_access_token()) return std::nullopt;
+    renewal_.refresh_nerrit_session(refused.refresh, stop);
+    const std::optional<std::string> access_token = session_.social_access_token();
+    if (!access_token) return std::nullopt;
+    return send_as(*access_token, {.url = path}, stop, admission);
+}
+
+std::vector<std::string> SocialApi::capabilities(std::stop_token stop, http::Admission admission) {
+    const std::string path = "/user/capabilities";
+    const std::optional<SocialTokens> tokens = session_.social_session_tokens();
+    if (!tokens) return {};
+    std::optional<http::Response> response = send_as(tokens->access, {.url = path}, stop, admission);
+    if (response->status() == 401) response = get_again(path, *tokens, stop, admission);
+    if (!response || !response->ok()) return {};
+    return read_data<CapabilitiesResponse>(std::move(*response)).capabilities;
 }

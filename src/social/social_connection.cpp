@@ -4,8 +4,6 @@
 
 #include <iostream>
 
-using namespace std::chrono_literals;
-
 namespace {
 
 std::optional<std::string> stored_refresh_token(const Vault& vault) {
@@ -47,13 +45,20 @@ void SocialConnection::drop_replaced_session() {
     session_.clear_social_session();
 }
 
+std::optional<http::Response> SocialConnection::send_activity(const http::Request& request,
+                                                              std::uint64_t generation,
+                                                              std::stop_token stop) {
+    const OneAtATime::Turn turn = activity_.wait_for({}, stop);
+    if (session_.activity_generation() != generation) return std::nullopt;
+    return api_.send(request, stop);
+}
+
 void SocialConnection::clear_playing_activity(std::stop_token stop) {
     session_.advance_activity_generation();
     if (!session_.social_access_token()) return;
     try {
-        // The backend forgets it by itself after five minutes: not worth a longer wait.
-        const http::Response response =
-            api_.send({.method = "DELETE", .url = "/me/activity", .time_limit = 10s}, std::move(stop));
+        const OneAtATime::Turn turn = activity_.wait_for({}, stop);
+        const http::Response response = api_.send({.method = "DELETE", .url = "/me/activity"}, stop);
         if (!response.ok()) throw Error("Fehler " + response.status_text());
     } catch (const std::runtime_error& error) { // a sign-out goes on when the launcher quits, too
         std::cerr << "[activity] delete failed; TTL will expire it: " + std::string(error.what()) + "\n";

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "accounts/vault.h"
+#include "core/tasks/one_at_a_time.h"
 #include "social/session_renewal.h"
 #include "social/social_api.h"
 #include "social/social_records.h"
@@ -23,7 +24,10 @@ public:
     /// Without a session it fails.
     SocialProfile fetch_my_social_profile(std::stop_token stop);
 
-    /// Nobody is told any more that the user plays. Never fails.
+    /// Sends a heartbeat's request, unless the activity of that generation is over. Any status comes back.
+    std::optional<http::Response> send_activity(const http::Request& request, std::uint64_t generation,
+                                                std::stop_token stop);
+    /// Nobody is told any more that the user plays: a heartbeat on its way lands before. Never fails.
     void clear_playing_activity(std::stop_token stop);
 
     /// Ends the session in memory, in the vault and in the game directory of every profile. Never fails.
@@ -37,4 +41,5 @@ private:
     SocialApi& api_;
     Vault& vault_;
     std::mutex connect_mutex_; // held for a whole connect; taken before that of the renewals
+    OneAtATime activity_;      // held for one request about the activity; nobody waits for a renewal under it
 };

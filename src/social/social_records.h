@@ -74,6 +74,11 @@ struct json::Describe<PrivacySettings> {
     static constexpr Info info{"PrivacySettings", fields};
 };
 
+/// Whether friends are not to see what the user plays.
+inline bool is_activity_hidden(std::string_view presence, std::string_view activity_visibility) {
+    return presence == "nobody" || activity_visibility == "private";
+}
+
 struct ProfileBadge {
     std::string id;
     std::string name;

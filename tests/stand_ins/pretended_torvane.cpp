@@ -83,6 +83,11 @@ void PretendedTorvane::expire_access_tokens() {
     std::erase_if(users_, [](const auto& entry) { return entry.first.starts_with("access"); });
 }
 
+std::string PretendedTorvane::bearer_of(const PretendedRequest& request) {
+    std::lock_guard lock(mutex_);
+    return user_of(request);
+}
+
 std::string PretendedTorvane::issue(const std::string& kind, const std::string& user,
                                     const std::string& end) {
     const std::string token = kind + "-token-" + std::to_string(++issued_) + end;

@@ -1,6 +1,7 @@
 // The maker's service in the pretended internet: it signs users in and is their social backend. It checks
 // what the real one checks: proof keys, that each code and refresh token is used once, bearer tokens and the
-// scope. A wrong request is refused and fails the test; a token that isn't good any more is just refused.
+// scope. A wrong request is refused and fails the test; a token that isn't good any more is just refused. Of
+// the backend it knows only the user's own profile: PretendedBackend has the rest.
 #pragma once
 
 #include "stand_ins/pretended_internet.h"
@@ -22,6 +23,8 @@ public:
     std::string refresh_token_of(const std::string& user);
     /// The access tokens given so far aren't good any more.
     void expire_access_tokens();
+    /// Whose access token the request bears; empty when it isn't good.
+    std::string bearer_of(const PretendedRequest& request);
 
 private:
     struct SignIn {

@@ -220,7 +220,10 @@ std::string PretendedRequest::parameter(std::string_view name) const {
     return "";
 }
 
-PretendedInternet::PretendedInternet() : servers_(std::make_unique<Servers>()) {}
+PretendedInternet::PretendedInternet() : servers_(std::make_unique<Servers>()) {
+    // Every profile with a loader asks for these, whatever its test is about.
+    answer("content.torvane.example", "/api/mandatory-mods", PretendedAnswer{.body = R"({"mods":[]})"});
+}
 
 PretendedInternet::~PretendedInternet() = default;
 

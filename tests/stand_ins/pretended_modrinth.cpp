@@ -1,0 +1,175 @@
+#include "stand_ins/pretended_modrinth.h"
+
+#include "core/crypto/crypto.h"
+#include "core/text/text.h"
+
+#include <gtest/gtest.h>
+
+using json::Array, json::Object, json::Value;
+
+namespace {
+
+PretendedAnswer found(const Value& body) { return {.body = json::write_compact_json(body)}; }
+
+Value changed(Value record, const Object& changes) {
+    for (const auto& [key, value] : changes) record[key] = value;
+    return record;
+}
+
+/// No wish, or one of the wished values is in the list.
+bool offers(const Value& list, const Value& wished) {
+    if (wished.is_null()) return true;
+    return std::ranges::any_of(*wished.get<Array>(), [&](const Value& one) {
+        return std::ranges::count(*list.get<Array>(), one) > 0;
+    });
+}
+
+Value json_parameter(const PretendedRequest& request, std::string_view name) {
+    return request.parameter(name).empty() ? Value() : json::parse(request.parameter(name));
+}
+
+} // namespace
+
+Value PretendedModrinth::dependency(const std::string& project, const std::string& version,
+                                    const std::string& type) {
+    return Object{{"project_id", project.empty() ? Value() : project},
+                  {"version_id", version.empty() ? Value() : version},
+                  {"file_name", nullptr},
+                  {"dependency_type", type}};
+}
+
+PretendedModrinth::PretendedModrinth(PretendedInternet& internet) : internet_(internet) {
+    service_.answer(api, "/v2/*", [this](const PretendedRequest& request) { return answer(request); });
+}
+
+void PretendedModrinth::add_project(const std::string& id, const std::string& title, const std::string& type,
+                                    const Object& changes) {
+    const std::lock_guard lock(mutex_);
+    projects_[id] = changed(Object{{"id", id},
+                                   {"slug", to_lower(id)},
+                                   {"project_type", type},
+                                   {"title", title},
+                                   {"description", "About " + title},
+                                   {"body", "All about " + title},
+                                   {"downloads", 7},
+                                   {"followers", 3},
+                                   {"icon_url", "https://" + cdn + "/" + id + ".png"},
+                                   {"client_side", "required"},
+                                   {"server_side", "optional"},
+                                   {"license", Object{{"id", "MIT"}}}},
+                            changes);
+}
+
+std::string PretendedModrinth::add_version(const Version& version) {
+    const std::string bytes = version.bytes ? *version.bytes : jar_of(version.id);
+    const std::string path = "/data/" + percent_encode(version.id),
+                      sha512 = digest_hex(DigestKind::sha512, bytes);
+    internet_.answer(cdn, path, PretendedAnswer{.body = bytes, .type = "application/java-archive"});
+    const Value file =
+        changed(Object{{"url", "https://" + cdn + path},
+                       {"filename", version.filename},
+                       {"primary", true},
+                       {"size", bytes.size()},
+                       {"file_type", nullptr},
+                       {"hashes", Object{{"sha512", sha512}, {"sha1", digest_hex(DigestKind::sha1, bytes)}}}},
+                version.file_changes);
+
+    const std::lock_guard lock(mutex_);
+    if (!projects_.contains(version.project)) add_project(version.project, version.project);
+    version_by_sha512_[sha512] = versions_.size();
+    versions_.push_back(changed(Object{{"id", version.id},
+                                       {"project_id", version.project},
+                                       {"name", "Version " + version.id},
+                                       {"version_number", version.id},
+                                       {"version_type", version.type},
+                                       {"game_versions", json::to_json_value(version.game_versions)},
+                                       {"loaders", json::to_json_value(version.loaders)},
+                                       {"date_published", "2026-01-01T00:00:00Z"},
+                                       {"downloads", 5},
+                                       {"changelog", nullptr},
+                                       {"files", Array{file}},
+                                       {"dependencies", version.dependencies}},
+                                version.changes));
+    return "https://" + cdn + path;
+}
+
+PretendedAnswer PretendedModrinth::answer(const PretendedRequest& request) {
+    EXPECT_NE(request.header("user-agent"), "") << "Modrinth wants to know who asks";
+    EXPECT_EQ(request.header("x-api-key"), "") << "somebody else's key";
+    std::vector<std::string> path; // below "/v2"
+    const std::string below = request.path.substr(0, request.path.find('?')).substr(4);
+    for (const std::string_view part : split(below, '/')) path.push_back(percent_decode(part));
+
+    const std::lock_guard lock(mutex_);
+    if (path[0] == "search") return found(search(request));
+    if (path[0] == "version_files" && request.method == "POST")
+        return found(look_up(json::parse(request.body), path.back() == "update"));
+    if (path[0] == "version" && path.size() == 2) {
+        for (const Value& version : versions_) {
+            if (version.text_at("id") == path[1]) return found(version);
+        }
+    }
+    if (path[0] == "project" && path.size() > 1 && projects_.contains(path[1])) {
+        if (path.size() == 2) return found(projects_.at(path[1]));
+        return found(versions_of(path[1], json_parameter(request, "game_versions"),
+                                 json_parameter(request, "loaders")));
+    }
+    return {.status = 404,
+            .body = R"({"error":"not_found","description":"the requested route does not exist"})"};
+}
+
+Array PretendedModrinth::versions_of(const std::string& project, const Value& game_versions,
+                                     const Value& loaders) const {
+    Array fitting;
+    std::copy_if(versions_.rbegin(), versions_.rend(), std::back_inserter(fitting),
+                 [&](const Value& version) {
+                     return version.text_at("project_id") == project &&
+                            offers(*version.find("game_versions"), game_versions) &&
+                            offers(*version.find("loaders"), loaders);
+                 });
+    return fitting;
+}
+
+Value PretendedModrinth::search(const PretendedRequest& request) const {
+    const Value facets = json_parameter(request, "facets");
+    Array hits;
+    for (const auto& [id, project] : projects_) {
+        if (to_lower(project.text_at("title")).find(to_lower(request.parameter("query"))) ==
+            std::string::npos)
+            continue;
+        Object lists{{"versions", Array()}, {"categories", Array()}};
+        Array facts{"project_type:" + project.text_at("project_type")};
+        for (const Value& version : versions_of(id, {}, {})) {
+            for (const auto& [from, to] :
+                 {std::pair("game_versions", "versions"), std::pair("loaders", "categories")}) {
+                for (const Value& one : *version.find(from)->get<Array>()) {
+                    lists[to].get<Array>()->push_back(one);
+                    facts.push_back(to + (":" + *one.get<std::string>()));
+                }
+            }
+        }
+        if (!facets.is_null() &&
+            !std::ranges::all_of(*facets.get<Array>(), [&](const Value& any) { return offers(facts, any); }))
+            continue;
+        hits.push_back(changed(changed(project, lists), {{"project_id", id}, {"author", "somebody"}}));
+    }
+    return Object{{"hits", hits}, {"total_hits", hits.size()}};
+}
+
+Value PretendedModrinth::look_up(const Value& question, bool newest) const {
+    EXPECT_EQ(question.text_at("algorithm"), "sha512");
+    const auto wish = [&](std::string_view key) {
+        return question.find(key) != nullptr ? *question.find(key) : Value();
+    };
+    Object known;
+    for (const Value& hash : *question.find("hashes")->get<Array>()) {
+        const auto place = version_by_sha512_.find(*hash.get<std::string>());
+        if (place == version_by_sha512_.end()) continue;
+        const Value& own = versions_[place->second];
+        const Array offered =
+            newest ? versions_of(own.text_at("project_id"), wish("game_versions"), wish("loaders"))
+                   : Array{own};
+        if (!offered.empty()) known[place->first] = offered.front();
+    }
+    return known;
+}

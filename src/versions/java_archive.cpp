@@ -20,7 +20,7 @@ constexpr std::uint64_t largest_file = std::uint64_t(2) << 30;
 
 /// Whether a link in `parent`, a real folder below `root`, leads to something in there. Leading ".." are
 /// counted; one after a name might follow another link out.
-bool stays_inside(const fs::path& root, const fs::path& parent, const fs::path& target) {
+bool leads_inside(const fs::path& root, const fs::path& parent, const fs::path& target) {
     if (target.empty() || target.is_absolute()) return false;
     const fs::path below = parent.lexically_relative(root);
     auto part = target.begin();
@@ -39,7 +39,7 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
     create_folders(folder);
     const fs::path root = fs::canonical(folder);
 
-    ArchiveReader reader(archive);
+    ArchiveReader reader = ArchiveReader::zip_or_tar(archive, stop);
     while (std::optional<ArchiveEntry> entry = reader.next()) {
         const std::optional<fs::path> path = path_inside(root, entry->name);
         if (!path) throw Error("Ungültiger Pfad im Java-Archiv: " + entry->name);
@@ -61,7 +61,7 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
     for (const Link& link : links) {
         const fs::path parent = link.path.parent_path();
         create_folders(parent);
-        if (fs::canonical(parent) != parent || !stays_inside(root, parent, link.target)) continue;
+        if (fs::canonical(parent) != parent || !leads_inside(root, parent, link.target)) continue;
         fs::create_symlink(link.target, link.path);
     }
 

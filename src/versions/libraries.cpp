@@ -88,7 +88,7 @@ std::vector<GameLibrary> collect_libraries(const VersionDetail& version, const V
 void unpack_natives(const GameLibrary& library, const fs::path& folder, FileCheck check,
                     std::stop_token stop) {
     constexpr std::uint64_t largest_file = 256 << 20;
-    ArchiveReader archive(library.natives->path);
+    ArchiveReader archive(library.natives->path, stop);
     while (std::optional<ArchiveEntry> entry = archive.next()) {
         const bool stays_packed =
             std::any_of(library.stay_packed.begin(), library.stay_packed.end(),

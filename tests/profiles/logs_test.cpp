@@ -60,6 +60,10 @@ TEST_F(LogsTest, AreReadPackedAsFarAsTheyAreWhole) {
     const std::string packed = read_file(file + ".gz");
     make_file(game / "logs/cut.gz", packed.substr(0, packed.size() - 6));
     EXPECT_EQ(lines("cut.gz"), (Lines{"one", "two"}));
+    std::string wrong_checksum = packed;
+    wrong_checksum[packed.size() - 6] ^= 1;
+    make_file(game / "logs/wrong.gz", wrong_checksum);
+    EXPECT_EQ(lines("wrong.gz"), (Lines{"one", "two"}));
     make_file(game / "logs/none.gz", "text");
     EXPECT_EQ(lines("none.gz"), Lines{});
 }

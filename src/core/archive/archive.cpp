@@ -24,10 +24,14 @@ std::string archive_name(std::string_view bytes) {
     return name;
 }
 
-ArchiveReader::ArchiveReader(const std::filesystem::path& path) {
-    Descriptor file = open_file(path, O_RDONLY);
-    source_ = open_if_tar(file);
-    if (!source_) source_ = open_zip(std::move(file));
+// Without O_NONBLOCK a pipe would keep us waiting for its writer.
+ArchiveReader::ArchiveReader(const std::filesystem::path& path, std::stop_token stop)
+    : source_(open_zip(open_file(path, O_RDONLY | O_NONBLOCK), std::move(stop))) {}
+
+ArchiveReader ArchiveReader::zip_or_tar(const std::filesystem::path& path, std::stop_token stop) {
+    Descriptor file = open_file(path, O_RDONLY | O_NONBLOCK);
+    std::unique_ptr<ArchiveSource> tar = open_if_tar(file, stop);
+    return ArchiveReader(tar ? std::move(tar) : open_zip(std::move(file), stop));
 }
 
 ArchiveReader::ArchiveReader(std::unique_ptr<ArchiveSource> source) : source_(std::move(source)) {}

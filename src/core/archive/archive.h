@@ -24,10 +24,13 @@ struct ArchiveEntry {
 
 class ArchiveSource;
 
-/// Reads ZIP (every method) and tar (plain or packed). Throws Error when the archive is damaged or none.
+/// Throws Error when the archive is damaged or none, and Stopped from wherever it reads.
 class ArchiveReader {
 public:
-    explicit ArchiveReader(const std::filesystem::path& path);
+    /// A ZIP archive, of whatever method.
+    explicit ArchiveReader(const std::filesystem::path& path, std::stop_token stop = {});
+    /// That or a tar archive, plain or packed, as Java runtimes come.
+    static ArchiveReader zip_or_tar(const std::filesystem::path& path, std::stop_token stop = {});
     ArchiveReader(ArchiveReader&&) noexcept;
     ~ArchiveReader();
 

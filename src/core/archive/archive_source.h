@@ -14,8 +14,8 @@ public:
 };
 
 /// Nothing, with the file left alone, when it is no tar archive, plain or packed.
-std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file);
-std::unique_ptr<ArchiveSource> open_zip(Descriptor file);
+std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file, std::stop_token stop);
+std::unique_ptr<ArchiveSource> open_zip(Descriptor file, std::stop_token stop);
 
 /// The name as UTF-8. Names that are none come from programs of the DOS line and are code page 437.
 std::string archive_name(std::string_view bytes);

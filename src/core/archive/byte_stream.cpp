@@ -9,6 +9,7 @@
 #include <cerrno>
 
 std::size_t FileStretch::read(char* into, std::size_t size) {
+    if (stop_.stop_requested()) throw Stopped();
     size = static_cast<std::size_t>(std::min<std::uint64_t>(size, left_));
     if (size == 0) return 0;
     ssize_t count = -1;

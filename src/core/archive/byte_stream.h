@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 #include <string>
 
 class ByteStream {
@@ -13,16 +14,18 @@ public:
     virtual std::size_t read(char* into, std::size_t size) = 0;
 };
 
-/// `size` bytes of an open file, which stays the caller's.
+/// `size` bytes of an open file, which stays the caller's. Being stopped here ends every stream that reads
+/// from it, also one that unpacks to nothing for long.
 class FileStretch : public ByteStream {
 public:
-    FileStretch(int descriptor, std::uint64_t start, std::uint64_t size)
-        : descriptor_(descriptor), position_(start), left_(size) {}
+    FileStretch(int descriptor, std::uint64_t start, std::uint64_t size, std::stop_token stop = {})
+        : descriptor_(descriptor), position_(start), left_(size), stop_(std::move(stop)) {}
     std::size_t read(char* into, std::size_t size) override;
 
 private:
     int descriptor_;
     std::uint64_t position_, left_;
+    std::stop_token stop_;
 };
 
 std::uint64_t file_length(int descriptor);

@@ -17,6 +17,8 @@ public:
     }
 
     std::size_t read(char* into, std::size_t size) override {
+        if (failure_) throw Error(failure_);
+        if (size == 0) return 0;
         const auto wanted = static_cast<std::uint32_t>(std::min<std::size_t>(size, 1 << 30));
         state_.next_out = reinterpret_cast<std::uint8_t*>(into);
         state_.avail_out = wanted;
@@ -30,8 +32,11 @@ public:
             }
             const bool nothing_left = state_.avail_in == 0;
             const int result = isal_inflate(&state_);
-            if (result == ISAL_INCORRECT_CHECKSUM) throw Error("i/o error: Invalid checksum");
-            if (result != ISAL_DECOMP_OK) throw Error("i/o error: corrupt deflate stream");
+            if (result != ISAL_DECOMP_OK) {
+                failure_ = result == ISAL_INCORRECT_CHECKSUM ? "i/o error: Invalid checksum"
+                                                             : "i/o error: corrupt deflate stream";
+                if (state_.avail_out == wanted) throw Error(failure_);
+            }
             const bool stuck = nothing_left && state_.avail_out == wanted;
             if (stuck && state_.block_state != ISAL_BLOCK_FINISH) {
                 throw Error("i/o error: unexpected end of file");
@@ -48,6 +53,7 @@ private:
 
     std::unique_ptr<ByteStream> packed_;
     bool gzip_;
+    const char* failure_ = nullptr; // thrown once the bytes before it are handed out
     inflate_state state_;
     std::array<char, 64 * 1024> buffer_;
 };

@@ -53,31 +53,49 @@ private:
     unsigned count_ = 0;
 };
 
-/// A Huffman code as one table: whatever the next 15 bits are, it tells the symbol that they begin with.
+/// A Huffman code. Each block brings its own and may be a few bytes long, so it has to be quick to make: a small
+/// table tells the short codes, and the rare long ones are counted out bit by bit.
 class Code {
 public:
-    explicit Code(std::span<const std::uint8_t> lengths) : table_(1 << longest) {
-        unsigned first = 0; // of the codes of this length
-        for (unsigned length = 1; length <= longest; ++length, first <<= 1) {
-            for (std::size_t symbol = 0; symbol < lengths.size(); ++symbol) {
-                if (lengths[symbol] != length) continue;
-                if (first >> length != 0) corrupt();
-                for (unsigned at = reversed(first++, length); at < table_.size(); at += 1 << length) {
-                    table_[at] = {static_cast<std::uint16_t>(symbol), static_cast<std::uint16_t>(length)};
-                }
-            }
+    Code() = default;
+    explicit Code(std::span<const std::uint8_t> lengths) {
+        for (const std::uint8_t length : lengths) ++counts_[length];
+        std::array<unsigned, longest + 1> next_code{}, next_place{};
+        for (unsigned length = 1, code = 0, place = 0; length <= longest; ++length) {
+            next_code[length] = code;
+            next_place[length] = place;
+            if (code + counts_[length] > 1u << length) corrupt();
+            code = (code + counts_[length]) << 1;
+            place += counts_[length];
+        }
+        for (std::uint16_t symbol = 0; symbol < lengths.size(); ++symbol) {
+            const std::uint16_t length = lengths[symbol];
+            if (length == 0) continue;
+            by_code_[next_place[length]++] = symbol;
+            if (length > table_bits) continue;
+            for (unsigned at = reversed(next_code[length]++, length); at < table_.size(); at += 1 << length)
+                table_[at] = {symbol, length};
         }
     }
 
     unsigned read(Bits& bits) const {
-        const Entry entry = table_[bits.peek(longest)];
-        if (entry.length == 0) corrupt();
-        bits.drop(entry.length);
-        return entry.symbol;
+        const Entry entry = table_[bits.peek(table_bits)];
+        if (entry.length != 0) {
+            bits.drop(entry.length);
+            return entry.symbol;
+        }
+        // The codes of one length are consecutive numbers from `first` on.
+        for (unsigned length = 1, code = 0, first = 0, place = 0; length <= longest; ++length) {
+            code = code << 1 | bits.take(1);
+            if (code - first < counts_[length]) return by_code_[place + code - first];
+            first = (first + counts_[length]) << 1;
+            place += counts_[length];
+        }
+        corrupt();
     }
 
 private:
-    static constexpr unsigned longest = 15;
+    static constexpr unsigned longest = 15, table_bits = 9, most_symbols = 288;
     struct Entry {
         std::uint16_t symbol = 0, length = 0;
     };
@@ -88,8 +106,25 @@ private:
         return result;
     }
 
-    std::vector<Entry> table_;
+    std::array<Entry, 1 << table_bits> table_{};
+    std::array<std::uint16_t, longest + 1> counts_{}; // of the codes of each length
+    std::array<std::uint16_t, most_symbols> by_code_{};
 };
+
+struct BlockCodes {
+    Code literals, distances;
+};
+
+/// For blocks that bring none.
+const BlockCodes& fixed_codes() {
+    static const BlockCodes codes = [] {
+        std::vector<std::uint8_t> lengths(288, 8);
+        std::fill_n(lengths.begin() + 144, 112, 9);
+        std::fill_n(lengths.begin() + 256, 24, 7);
+        return BlockCodes{Code(lengths), Code(std::vector<std::uint8_t>(32, 5))};
+    }();
+    return codes;
+}
 
 /// What a symbol stands for: its smallest value, and how many bits tell what to add.
 struct Range {
@@ -120,7 +155,7 @@ public:
                 --stored_left_;
                 into[done++] = keep(static_cast<char>(bits_.take(8)));
             } else if (in_codes_) {
-                const unsigned symbol = literals_.read(bits_);
+                const unsigned symbol = codes_->literals.read(bits_);
                 if (symbol < end_of_block)
                     into[done++] = keep(static_cast<char>(symbol));
                 else if (symbol == end_of_block)
@@ -148,7 +183,7 @@ private:
 
     void begin_match(unsigned length_symbol) {
         match_length_ = read_value(match_lengths, length_symbol);
-        match_distance_ = read_value(distances, distances_.read(bits_));
+        match_distance_ = read_value(distances, codes_->distances.read(bits_));
         if (match_distance_ > position_) corrupt();
     }
 
@@ -161,17 +196,7 @@ private:
             if (bits_.take(16) != (~stored_left_ & 0xffff)) corrupt();
             return;
         }
-        case 1: {
-            std::array<std::uint8_t, 288> lengths;
-            std::fill_n(lengths.begin(), 144, 8);
-            std::fill_n(lengths.begin() + 144, 112, 9);
-            std::fill_n(lengths.begin() + 256, 24, 7);
-            std::fill_n(lengths.begin() + 280, 8, 8);
-            literals_ = Code(lengths);
-            distances_ = Code(std::array<std::uint8_t, 32>{5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5,
-                                                           5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5, 5});
-            break;
-        }
+        case 1: codes_ = &fixed_codes(); break;
         case 2: read_codes(); break;
         default: corrupt();
         }
@@ -202,12 +227,13 @@ private:
             }
         }
         if (lengths.size() > literal_count + distance_count) corrupt();
-        literals_ = Code(std::span(lengths).first(literal_count));
-        distances_ = Code(std::span(lengths).subspan(literal_count));
+        own_codes_ = {Code(std::span(lengths).first(literal_count)), Code(std::span(lengths).subspan(literal_count))};
+        codes_ = &own_codes_;
     }
 
     Bits bits_;
-    Code literals_{{}}, distances_{{}};
+    BlockCodes own_codes_;
+    const BlockCodes* codes_ = nullptr; // of the block that is being read
     bool in_codes_ = false, last_block_ = false;
     std::uint32_t stored_left_ = 0, match_length_ = 0, match_distance_ = 0;
     std::vector<char> window_ = std::vector<char>(64 * 1024);

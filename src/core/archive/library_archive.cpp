@@ -55,8 +55,8 @@ archive_entry* LibraryArchive::next() {
     if (!open_) check(archive_read_open(archive_.get(), this, nullptr, give_bytes, nullptr));
     open_ = true;
     archive_entry* entry = nullptr;
-    int result = ARCHIVE_RETRY;
-    while (result == ARCHIVE_RETRY) result = archive_read_next_header(archive_.get(), &entry);
+    // ARCHIVE_RETRY is an error too: the library would pass over a damaged header, and its file would be lost.
+    const int result = archive_read_next_header(archive_.get(), &entry);
     if (result == ARCHIVE_EOF) return nullptr;
     // A warning says that a detail such as an owner's name can't be told; the entry is whole.
     if (result != ARCHIVE_WARN) check(result);
@@ -64,8 +64,7 @@ archive_entry* LibraryArchive::next() {
 }
 
 std::size_t LibraryArchive::read(char* into, std::size_t size) {
-    la_ssize_t count = ARCHIVE_RETRY;
-    while (count == ARCHIVE_RETRY) count = archive_read_data(archive_.get(), into, size);
+    const la_ssize_t count = archive_read_data(archive_.get(), into, size);
     check(count);
     return static_cast<std::size_t>(count);
 }

@@ -11,6 +11,7 @@ using Unpack = std::unique_ptr<ByteStream> (*)(std::unique_ptr<ByteStream>);
 
 /// How to unpack the tar archive that begins with these bytes; nothing when they don't begin one.
 Unpack unpacking_of(std::string_view start) {
+    if (start.starts_with("PK\3\4")) return nullptr; // a ZIP, whatever it holds further on
     if (start.starts_with("\x1f\x8b")) return unpack_gzip;
     if (start.starts_with("BZh")) {
         return [](auto packed) { return unpack_by_filter(std::move(packed), ARCHIVE_FILTER_BZIP2); };
@@ -30,14 +31,16 @@ Unpack unpacking_of(std::string_view start) {
 
 class TarSource : public ArchiveSource {
 public:
-    TarSource(std::shared_ptr<const Descriptor> file, Unpack unpack)
-        : file_(std::move(file)), unpack_(unpack) {
+    TarSource(std::shared_ptr<const Descriptor> file, Unpack unpack, std::stop_token stop)
+        : file_(std::move(file)), unpack_(unpack), stop_(std::move(stop)) {
         rewind();
     }
 
     std::optional<ArchiveEntry> next() override {
+        left_ = 0;
         while (archive_entry* const found = archive_->next()) {
             ArchiveEntry entry = describe(found);
+            left_ = entry.size.value_or(0);
             // The folder that was packed stands in some archives itself.
             if (entry.name != ".") return entry;
         }
@@ -52,17 +55,26 @@ public:
         return entry;
     }
 
-    std::size_t read(char* into, std::size_t size) override { return archive_->read(into, size); }
+    std::size_t read(char* into, std::size_t size) override {
+        std::size_t count = archive_->read(into, size);
+        if (count == 0) {
+            // The library doesn't fill the hole that a sparse file ends with.
+            count = static_cast<std::size_t>(std::min<std::uint64_t>(size, left_));
+            std::fill_n(into, count, '\0');
+        }
+        left_ -= std::min<std::uint64_t>(count, left_);
+        return count;
+    }
 
     std::unique_ptr<ArchiveSource> another() const override {
-        return std::make_unique<TarSource>(file_, unpack_);
+        return std::make_unique<TarSource>(file_, unpack_, stop_);
     }
 
 private:
     void rewind() {
         const int file = file_->number();
         archive_ = std::make_unique<LibraryArchive>(
-            unpack_(std::make_unique<FileStretch>(file, 0, file_length(file))));
+            unpack_(std::make_unique<FileStretch>(file, 0, file_length(file), stop_)));
         archive_read_support_format_tar(archive_->handle());
     }
 
@@ -95,15 +107,17 @@ private:
 
     std::shared_ptr<const Descriptor> file_; // read by position alone
     Unpack unpack_;
+    std::stop_token stop_;
+    std::uint64_t left_ = 0; // of the entry
     std::unique_ptr<LibraryArchive> archive_;
 };
 
 } // namespace
 
-std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file) {
+std::unique_ptr<ArchiveSource> open_if_tar(Descriptor& file, std::stop_token stop) {
     constexpr std::uint64_t header = 512;
     const std::string start = read_stretch(file.number(), 0, std::min(header, file_length(file.number())));
     const Unpack unpack = unpacking_of(start);
     if (unpack == nullptr) return nullptr;
-    return std::make_unique<TarSource>(std::make_shared<Descriptor>(std::move(file)), unpack);
+    return std::make_unique<TarSource>(std::make_shared<Descriptor>(std::move(file)), unpack, stop);
 }

@@ -52,10 +52,11 @@ std::unique_ptr<ByteStream> unpack(const ZipEntry& entry, std::unique_ptr<ByteSt
 
 class ZipSource : public ArchiveSource {
 public:
-    ZipSource(std::shared_ptr<const Descriptor> file, ZipDirectory directory)
-        : file_(std::move(file)), directory_(std::move(directory)) {}
+    ZipSource(std::shared_ptr<const Descriptor> file, ZipDirectory directory, std::stop_token stop)
+        : file_(std::move(file)), directory_(std::move(directory)), stop_(std::move(stop)) {}
 
     std::optional<ArchiveEntry> next() override {
+        if (stop_.stop_requested()) throw Stopped();
         content_.reset();
         entry_ = directory_.next();
         if (!entry_) return std::nullopt;
@@ -82,7 +83,7 @@ public:
     }
 
     std::unique_ptr<ArchiveSource> another() const override {
-        return std::make_unique<ZipSource>(file_, directory_.another());
+        return std::make_unique<ZipSource>(file_, directory_.another(), stop_);
     }
 
 private:
@@ -103,20 +104,23 @@ private:
         const std::uint64_t start = entry.position + fixed_size + name_length + extra_length;
         // The library's filters take an empty stream for a broken one.
         if (entry.size == 0) return std::make_unique<FileStretch>(file_->number(), start, 0);
-        return unpack(entry, std::make_unique<FileStretch>(file_->number(), start, entry.packed_size));
+        return unpack(entry, std::make_unique<FileStretch>(file_->number(), start, entry.packed_size, stop_));
     }
 
     std::string read_link() {
-        std::array<char, 4096> target; // as long as a path can be
+        std::array<char, 4096> target; // no path is this long
         std::size_t length = 0;
-        while (const std::size_t count = read(target.data() + length, target.size() - length))
+        while (const std::size_t count = read(target.data() + length, target.size() - length)) {
             length += count;
+            if (length == target.size()) throw Error("invalid Zip archive: Link target is too long");
+        }
         content_.reset();
         return archive_name({target.data(), length});
     }
 
     std::shared_ptr<const Descriptor> file_; // read by position alone
     ZipDirectory directory_;
+    std::stop_token stop_;
     std::optional<ZipEntry> entry_;
     std::unique_ptr<ByteStream> content_; // of entry_, from its first reading on
     std::uint32_t checksum_ = 0;
@@ -124,7 +128,7 @@ private:
 
 } // namespace
 
-std::unique_ptr<ArchiveSource> open_zip(Descriptor file) {
+std::unique_ptr<ArchiveSource> open_zip(Descriptor file, std::stop_token stop) {
     ZipDirectory directory(file.number());
-    return std::make_unique<ZipSource>(std::make_shared<Descriptor>(std::move(file)), std::move(directory));
+    return std::make_unique<ZipSource>(std::make_shared<Descriptor>(std::move(file)), std::move(directory), stop);
 }

@@ -94,7 +94,7 @@ class ArchiveReading : public testing::Test {
 protected:
     ArchiveReader open(const std::string& bytes) {
         write_file_atomic(file_, bytes);
-        return ArchiveReader(file_);
+        return ArchiveReader::zip_or_tar(file_);
     }
 
     /// What going through the archive and reading all of it fails with; empty when it doesn't.
@@ -222,6 +222,7 @@ TEST_F(ArchiveReading, SaysWhatIsWrongWithAnArchive) {
         {zip_of({{"text", text, 9, std::string(100, '\xff')}}), "corrupt deflate64 stream"},
         {zip_of({{"text", text, 95, packed}}), "Unrecognized archive format"},
         {zip_of({{"text", text, 0, text, 1}}), "Password required"},
+        {zip_of({{"link", text, 8, packed, 0, "", 0120777}}), "Link target is too long"},
         {zip_of({{"text", text, 99}}), "Compression method 99"},
         {good.substr(0, good.size() - 10), no_directory},
         {good.substr(0, good.size() / 2), no_directory},
@@ -237,6 +238,25 @@ TEST_F(ArchiveReading, SaysWhatIsWrongWithAnArchive) {
             << bytes.size() << " bytes, " << expected << ": " << failure_of(bytes);
     }
     EXPECT_THROW(ArchiveReader(folder_ / "missing"), SystemError);
+}
+
+TEST_F(ArchiveReading, GetsThroughEmptyBlocksQuicklyAndCanBeStoppedThere) {
+    // Four empty blocks of the fixed code in five bytes; then the last block, with "x".
+    std::string packed;
+    for (int i = 0; i < 100'000; ++i) packed += std::string("\x02\x08\x20\x80\x00", 5);
+    packed += deflated("x");
+    for (const int method : {8, 9}) {
+        write_file_atomic(file_, zip_of({{"x", "x", method, packed}}));
+        std::stop_source stop;
+        ArchiveReader reader(file_, stop.get_token());
+        reader.next();
+        const std::clock_t began = std::clock();
+        EXPECT_EQ(reader.read_all(10), "x");
+        EXPECT_LT(std::clock() - began, 5 * CLOCKS_PER_SEC);
+        reader.find("x");
+        stop.request_stop();
+        EXPECT_THROW(reader.read_all(10), Stopped);
+    }
 }
 
 TEST_F(ArchiveReading, StopsAtTheLimit) {
@@ -359,6 +379,48 @@ TEST_F(ArchiveReading, SaysWhatIsWrongWithATar) {
     std::string changed = good;
     changed[changed.find_last_not_of('\0') - 5] ^= 1; // in the checksum at the end
     EXPECT_EQ(failure_of(changed), "i/o error: Invalid checksum");
+
+    std::string plain = tar_of_a_runtime(ARCHIVE_FILTER_NONE);
+    plain[plain.find("jre/bin/java")] ^= 1; // in a header: its file must not just be missing
+    EXPECT_NE(failure_of(plain), "");
+}
+
+/// A tar with one sparse file of 2,000 bytes, of which these stretches of 512 bytes hold data.
+std::string sparse_tar(const std::vector<unsigned>& offsets) {
+    std::string header(512, '\0');
+    const auto put = [&](std::size_t at, std::size_t value) { std::snprintf(&header[at], 12, "%011zo", value); };
+    header.replace(0, 6, "sparse").replace(100, 7, "0000644").replace(156, 1, "S").replace(257, 7, "ustar  ");
+    put(124, 512 * offsets.size());
+    for (std::size_t i = 0; i < offsets.size(); ++i) {
+        put(386 + 24 * i, offsets[i]);
+        put(398 + 24 * i, 512);
+    }
+    put(483, 2000);
+    unsigned sum = 8 * ' ';
+    for (const unsigned char byte : header) sum += byte;
+    std::snprintf(&header[148], 8, "%06o ", sum);
+    return header + std::string(512 * offsets.size(), 'x') + std::string(1024, '\0');
+}
+
+TEST_F(ArchiveReading, FillsTheHolesOfSparseFiles) {
+    const std::pair<std::vector<unsigned>, std::string> cases[] = {
+        {{}, std::string(2000, '\0')},
+        {{512}, std::string(512, '\0') + std::string(512, 'x') + std::string(976, '\0')},
+    };
+    for (const auto& [offsets, content] : cases) {
+        ArchiveReader reader = open(sparse_tar(offsets));
+        reader.next();
+        EXPECT_TRUE(reader.read_all(5000) == content) << offsets.size();
+    }
+    EXPECT_NE(failure_of(sparse_tar({1024, 0})), "");
+}
+
+TEST_F(ArchiveReading, TakesNoZipForATarAndNoTarWhereAZipIsWanted) {
+    const std::string zip = zip_of({{"a", std::string(257 - 31, ' ') + "ustar"}});
+    ASSERT_EQ(zip.substr(257, 5), "ustar");
+    EXPECT_EQ(open(zip).next()->name, "a");
+    write_file_atomic(file_, tar_of_a_runtime(ARCHIVE_FILTER_NONE));
+    EXPECT_THROW(ArchiveReader{file_}, Error);
 }
 
 } // namespace

@@ -54,7 +54,7 @@ bool has_made_libraries(const VersionDetail& version, const GameFolders& folders
 /// Games before 1.6 and loaders up to 1.12 start through a class that fails in every Java after the eighth.
 JavaRange java_to_play_with(const Profile& profile, const ResolvedVersion& version) {
     if (version.version.mainClass == "net.minecraft.launchwrapper.Launch") return {8, 8};
-    return java_range(profile, version.java_major);
+    return java_range_to_play(profile, version.java_major);
 }
 
 } // namespace

@@ -21,6 +21,11 @@ bool is_before_first_release(std::string_view version) {
            (version[1] == '0' || version[1] == '1') && version[2] == '.';
 }
 
+/// "13w24a": year, week and a letter.
+bool is_snapshot(std::string_view version) {
+    return version.size() > 5 && version[2] == 'w' && parse_part(version.substr(0, 2)) && parse_part(version.substr(3, 2));
+}
+
 /// Nothing when the version's name doesn't tell.
 std::optional<JavaRange> java_from_name(std::string_view version) {
     if (is_before_first_release(version)) return JavaRange{8, 17};
@@ -83,4 +88,11 @@ JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record
     // A record that asks for more than its version's name promises is right.
     if (range.highest && *range.highest < range.lowest) range.highest.reset();
     return range;
+}
+
+JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t> record_major) {
+    // Only the records of old games name no Java.
+    if (!record_major && is_snapshot(profile.version)) record_major = 8;
+    const JavaRange range = java_range(profile, record_major);
+    return range.lowest == 8 ? JavaRange{8, 8} : range;
 }

@@ -35,7 +35,8 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
 
     serve_repositories(
         "<versions><version>1.20.1-47.2.0</version>\n<version>1.20.10-1</version>"
-        "<version>1.20.1-47.2.1</version><version>1.7.10-10.13-1.7.10</version><version>1.20.1-",
+        "<version>1.20.1-47.2.1</version><version>1.7.10-10.13-1.7.10</version>"
+        "<version>1.12.2-14.23.5.2860</version><version>1.12.2-14.23.5.999</version><version>1.12.2-14.23.5.2859</version><version>1.20.1-",
         "<version>20.4.0-beta</version><version>21.0.1</version><version>20.4.237</version>"
         "<version>26.1.0.5</version><version>26.1.1.7</version>");
     struct Case {
@@ -45,6 +46,7 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
     for (const Case& c : std::vector<Case>{
              {"forge", "1.20.1", {"47.2.1", "47.2.0"}},
              {"forge", "1.7.10", {"10.13-1.7.10"}},
+             {"forge", "1.12.2", {"14.23.5.2860", "14.23.5.2859", "14.23.5.999"}},
              {"forge", "99", {}},
              {"neoforge", "1.20.4", {"20.4.237", "20.4.0-beta"}},
              {"neoforge", "1.21", {"21.0.1"}},

@@ -15,8 +15,14 @@ struct SignInHosts {
 };
 
 constexpr std::uint64_t shortest_pause = 60;
+/// For a pause whose length isn't known: the longest that the guard sets of its own accord.
+constexpr std::uint64_t usual_longest_pause = 480;
+
+/// In the file a length stands beside its pause, under a key that older launchers pass over.
+constexpr std::string_view length_mark = "#length";
 
 bool is_auth_pause_key(std::string_view key) {
+    if (key.ends_with(length_mark)) return false;
     constexpr std::string_view credential = "credential:";
     if (key.starts_with("oauth:")) return true;
     if (!key.starts_with(credential)) return is_auth_service_host(key);
@@ -89,6 +95,32 @@ std::optional<std::uint64_t> longest_auth_host_pause(const Pauses& paused_until,
     }
     if (last == now) return {};
     return last - now;
+}
+
+bool shorten_to_lengths(Pauses& paused_until, PauseLengths& lengths, std::uint64_t now) {
+    std::erase_if(lengths, [&](const auto& length) { return !paused_until.contains(length.first); });
+    bool shortened = false;
+    for (auto& [key, until] : paused_until) {
+        const std::uint64_t length = lengths.try_emplace(key, usual_longest_pause).first->second;
+        if (until <= now || until - now <= length) continue;
+        until = now + length;
+        shortened = true;
+    }
+    return shortened;
+}
+
+PauseLengths load_pause_lengths(const std::filesystem::path& file) {
+    PauseLengths lengths;
+    for (const auto& [key, seconds] : read_json_if_whole<Pauses>(file).value_or(Pauses())) {
+        if (key.ends_with(length_mark)) lengths[key.substr(0, key.size() - length_mark.size())] = seconds;
+    }
+    return lengths;
+}
+
+std::string backoff_state_text(const Pauses& paused_until, const PauseLengths& lengths) {
+    Pauses stored = paused_until;
+    for (const auto& [key, seconds] : lengths) stored[key + std::string(length_mark)] = seconds;
+    return json::write_compact_json(stored);
 }
 
 Pauses load_backoff_state(const std::filesystem::path& file) {

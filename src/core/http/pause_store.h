@@ -27,9 +27,17 @@ void extend_pause(Pauses& paused_until, const std::string& key, std::uint64_t un
 /// The longest pause of a whole sign-in host.
 std::optional<std::uint64_t> longest_auth_host_pause(const Pauses& paused_until, std::uint64_t now);
 
+/// How long each pause was to last, in seconds, by the same keys.
+using PauseLengths = std::unordered_map<std::string, std::uint64_t>;
+/// For a clock that was set back: no pause has more left than its own length. True when one had.
+bool shorten_to_lengths(Pauses& paused_until, PauseLengths& lengths, std::uint64_t now);
+
 /// The pauses of the sign-in services; none when the file is missing or damaged.
 Pauses load_backoff_state(const std::filesystem::path& file);
-/// `text` is the pauses as compact JSON. A failure is passed over: the pauses in memory hold.
+/// Their lengths. Older files have none.
+PauseLengths load_pause_lengths(const std::filesystem::path& file);
+std::string backoff_state_text(const Pauses& paused_until, const PauseLengths& lengths);
+/// A failure is passed over: the pauses in memory hold.
 void save_backoff_state(const std::filesystem::path& file, std::string_view text);
 
 /// How long a sign-in host pauses after "too many requests": at least 60 seconds.

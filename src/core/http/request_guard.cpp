@@ -27,6 +27,7 @@ std::string first_header(const Request& request, std::string_view name) {
 
 void pause(RequestGuardState& state, const std::string& key, std::uint64_t seconds, std::uint64_t now) {
     extend_pause(state.paused_until, key, now + std::min(seconds, UINT64_MAX - now));
+    state.pause_lengths[key] = state.paused_until[key] - now;
 }
 
 } // namespace
@@ -44,7 +45,7 @@ std::optional<Refusal> check_request_allowed(RequestGuardState& state, const Req
     if (state.requests_in_flight.contains(keys.request)) return Refusal{"Diese Anfrage läuft bereits."};
 
     HostRequestState& host = state.hosts[keys.host];
-    std::erase_if(host.recent, [&](std::uint64_t admitted) { return admitted + 60 <= now; });
+    std::erase_if(host.recent, [&](std::uint64_t admitted) { return admitted + 60 <= now || admitted > now; });
     bool sign_in = is_auth_service_host(keys.host);
     const Limits& limits = sign_in ? sign_in_limits : general_limits;
     bool counted = sign_in || load == Load::request;
@@ -80,6 +81,7 @@ void record_request_outcome(RequestGuardState& state, const RequestKeys& keys, i
 RequestGuard::RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesystem::path pause_file)
     : clock_(clock), log_(log), pause_file_(std::move(pause_file)) {
     state_.paused_until = load_backoff_state(pause_file_);
+    if (!state_.paused_until.empty()) state_.pause_lengths = load_pause_lengths(pause_file_);
 }
 
 RequestKeys RequestKeys::of(const Request& request, const Address& address) {
@@ -103,6 +105,7 @@ RequestKeys RequestKeys::of(const Request& request, const Address& address) {
 
 RequestPermit RequestGuard::admit(const RequestKeys& keys, Admission admission, Load load,
                                   std::stop_token stop) {
+    follow_clock();
     std::optional<Refusal> refusal;
     auto decided = [&] {
         refusal = check_request_allowed(state_, keys, load, clock_.unix_seconds());
@@ -145,6 +148,14 @@ void RequestGuard::record_outcome(const RequestKeys& keys, int status,
     if ((status == 0 || status >= 400) && is_auth_service_host(keys.host)) save_pauses();
 }
 
+void RequestGuard::follow_clock() {
+    {
+        std::lock_guard lock(mutex_);
+        if (!shorten_to_lengths(state_.paused_until, state_.pause_lengths, clock_.unix_seconds())) return;
+    }
+    save_pauses(); // else the pause would begin again with each start
+}
+
 void RequestGuard::save_pauses() {
     // The disk is slow: only other writers wait for it. Each writes the pauses as they are when its turn
     // comes.
@@ -152,12 +163,13 @@ void RequestGuard::save_pauses() {
     std::string text;
     {
         std::lock_guard lock(mutex_);
-        text = json::write_compact_json(state_.paused_until);
+        text = backoff_state_text(state_.paused_until, state_.pause_lengths);
     }
     save_backoff_state(pause_file_, text);
 }
 
 std::optional<std::uint64_t> RequestGuard::longest_auth_host_pause() {
+    follow_clock();
     std::lock_guard lock(mutex_);
     return http::longest_auth_host_pause(state_.paused_until, clock_.unix_seconds());
 }

@@ -32,6 +32,7 @@ struct RequestGuardState {
     std::unordered_map<std::string, HostRequestState> hosts;
     std::unordered_set<std::string> requests_in_flight;
     Pauses paused_until;
+    PauseLengths pause_lengths;
 };
 
 /// Game files come by the thousand and aren't counted by the minute, except at a sign-in host.
@@ -66,6 +67,7 @@ public:
 private:
     friend RequestPermit;
     void release_request_permit(const RequestKeys& keys);
+    void follow_clock();
     void save_pauses();
 
     const Clock& clock_;

@@ -134,6 +134,22 @@ TEST_F(WebTest, SpeaksOnlyHttp) {
               "invalid header: X");
 }
 
+TEST_F(WebTest, NoPauseHasMoreLeftThanItsLength) {
+    const auto today = std::chrono::system_clock::from_time_t(1767225600);
+    clock.set(today + 24h * 365);
+    internet.answer("login.live.com", "/*", PretendedAnswer{.status = 500});
+    get("https://login.live.com/token");
+    clock.set(today);
+    const auto after_restart = [&] { return http::Web({}, clock, log, pause_file).longest_auth_host_pause(); };
+    EXPECT_EQ(after_restart(), 30u);
+    clock.advance(31s);
+    EXPECT_EQ(after_restart(), std::nullopt);
+    EXPECT_EQ(web.longest_auth_host_pause(), 30u);
+
+    write_file_atomic(pause_file, R"({"login.live.com":1900000000})"); // as older launchers wrote it
+    EXPECT_EQ(after_restart(), 480u);
+}
+
 TEST_F(WebTest, PausesASignInHostAlsoAfterARestart) {
     clock.set(std::chrono::system_clock::from_time_t(1767225600));
     internet.answer("login.live.com", "/*",

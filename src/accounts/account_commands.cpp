@@ -128,6 +128,7 @@ struct AccountCommands {
 
     void clear_saved_torvane_account(std::stop_token stop) const {
         generation.bump_account_generation();
+        generation.maker.cancel();
         if (social.disconnect) social.disconnect(stop);
         vault.change([](SavedAccounts& saved) { saved.torvaneAccount.reset(); });
         generation.void_account_checks();
@@ -135,6 +136,7 @@ struct AccountCommands {
 
     void clear_saved_accounts(std::stop_token stop) const {
         generation.bump_account_generation();
+        generation.maker.cancel();
         if (social.disconnect) social.disconnect(stop);
         vault.delete_vault_file();
         generation.void_account_checks();

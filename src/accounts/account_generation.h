@@ -1,39 +1,51 @@
-// Two counters of what the user does with his accounts, by which work that takes a while finds out that it
-// has been overtaken. Reading them takes no lock.
+// A sign-in or a check of the accounts takes a while, and the user may sign out meanwhile. So such work notes a
+// counter when it begins, and throws its result away when the counter has moved.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <mutex>
 
-class AccountGeneration {
+/// The counter for sign-ins with one service.
+class SignInCounter {
 public:
-    /// A Microsoft sign-in that began under another value is cancelled. Raised by every sign-out and removal,
-    /// before the vault is changed, and by the cancellation itself; a switch leaves it alone.
-    std::uint64_t sign_in() const { return sign_in_; }
-    void bump_account_generation() {
+    std::uint64_t now() const { return count_; }
+
+    /// Cancels the sign-ins that are under way. A sign-out does this before it changes the vault.
+    void cancel() {
         std::lock_guard lock(mutex_);
-        ++sign_in_;
+        ++count_;
     }
 
-    /// Stores the result of a sign-in, unless it is cancelled (then it is false). A cancellation meanwhile
-    /// waits, so that the sign-out that caused it finds the account in the vault.
+    /// Calls `store` unless the sign-in is cancelled; false then. A sign-out waits meanwhile, so that it finds
+    /// and removes what was stored.
     template <class Store>
     bool store_unless_cancelled(std::uint64_t began_under, Store store) {
         std::lock_guard lock(mutex_);
-        if (sign_in_ != began_under) return false;
+        if (count_ != began_under) return false;
         store();
         return true;
     }
 
-    /// What a service said about the accounts (their link, the Minecraft session) holds only as long as this
-    /// value. Raised by every sign-in, sign-out, switch, disconnect and rejected renewal, after the vault has
-    /// changed: a check that read the accounts before then counts as overtaken.
+private:
+    std::mutex mutex_; // taken before the vault's locks
+    std::atomic<std::uint64_t> count_ = 0;
+};
+
+class AccountGeneration {
+public:
+    /// Moved by every sign-out and removal and by `cancel_microsoft_login`, not by a switch of accounts.
+    SignInCounter microsoft;
+    /// Moved by a sign-out from the maker's service and by the start of another sign-in there.
+    SignInCounter maker;
+
+    /// The counter for what services said about the accounts: their link, the Minecraft session. Moved after
+    /// every sign-in, sign-out, switch, disconnect and rejected renewal.
     std::uint64_t checks() const { return checks_; }
     void void_account_checks() { ++checks_; }
 
+    void bump_account_generation() { microsoft.cancel(); }
+
 private:
-    std::mutex mutex_; // taken before the vault's locks
-    std::atomic<std::uint64_t> sign_in_ = 0;
     std::atomic<std::uint64_t> checks_ = 0;
 };

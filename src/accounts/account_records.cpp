@@ -3,6 +3,7 @@
 #include "accounts/microsoft_services.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -41,10 +42,13 @@ Account* find_account_by_session(SavedAccounts& saved, std::string_view session_
 }
 
 void upsert_microsoft_account(SavedAccounts& saved, const Account& account) {
-    if (Account* stored = find_by(saved.microsoftAccounts, &Account::uuid, account.uuid))
-        *stored = account;
-    else
+    if (Account* stored = find_by(saved.microsoftAccounts, &Account::uuid, account.uuid)) {
+        const Account before = std::exchange(*stored, account);
+        // A sign-in that brings no refresh token leaves the one that was given to the same client.
+        if (!account.refreshToken && before.loginClientId == account.loginClientId) stored->refreshToken = before.refreshToken;
+    } else {
         saved.microsoftAccounts.push_back(account);
+    }
     saved.activeMicrosoftUuid = account.uuid;
 }
 

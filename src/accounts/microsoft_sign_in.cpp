@@ -15,7 +15,7 @@ MicrosoftSignIn::MicrosoftSignIn(Vault& vault, AccountGeneration& generation, ht
 Account MicrosoftSignIn::sign_in(std::stop_token stop) {
     const std::shared_ptr<Attempt> attempt = join_or_start();
     auto check_unchanged = [&] {
-        if (generation_.sign_in() != attempt->generation) throw Error("Anmeldung wurde geändert.");
+        if (generation_.microsoft.now() != attempt->generation) throw Error("Anmeldung wurde geändert.");
     };
     try {
         const Account account = *attempt->outcome.wait(stop);
@@ -29,7 +29,7 @@ Account MicrosoftSignIn::sign_in(std::stop_token stop) {
 
 std::shared_ptr<MicrosoftSignIn::Attempt> MicrosoftSignIn::join_or_start() {
     std::lock_guard lock(mutex_);
-    const std::uint64_t generation = generation_.sign_in();
+    const std::uint64_t generation = generation_.microsoft.now();
     if (latest_) {
         const bool running = !latest_->succeeded_at;
         const bool counts = running || clock_.steady_now() < *latest_->succeeded_at + 60s;
@@ -83,7 +83,7 @@ Account MicrosoftSignIn::sign_in_within_limits(std::uint64_t generation, std::st
     const auto deadline = clock_.steady_now() + 300s;
     const std::jthread watching([&](std::stop_token done) {
         while (!reason && sleep_for(100ms, done)) {
-            if (generation_.sign_in() != generation) reason = "Microsoft-Anmeldung abgebrochen.";
+            if (generation_.microsoft.now() != generation) reason = "Microsoft-Anmeldung abgebrochen.";
             if (clock_.steady_now() >= deadline) reason = "Anmeldung nach fünf Minuten beendet.";
         }
         if (reason) ending.request_stop();
@@ -103,7 +103,7 @@ Account MicrosoftSignIn::sign_in_within_limits(std::uint64_t generation, std::st
 void MicrosoftSignIn::commit_microsoft_login(std::uint64_t generation, const Account& account) {
     bool stored = false;
     try {
-        stored = generation_.store_unless_cancelled(generation, [&] {
+        stored = generation_.microsoft.store_unless_cancelled(generation, [&] {
             vault_.change([&](SavedAccounts& saved) { upsert_microsoft_account(saved, account); });
         });
     } catch (const Error& error) {

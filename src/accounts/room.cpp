@@ -9,7 +9,7 @@ AccountsRoom::AccountsRoom(Foundation& base, ProfilesRoom& profiles, SocialNeigh
       microsoft_sign_in(vault, generation, base.web, sign_in_window(base.environment, base.program),
                         base.tasks, base.events, base.clock, base.log),
       minecraft_identity(base.web, generation, base.clock),
-      torvane_sign_in(vault, consents, base.web, base.environment) {
+      torvane_sign_in(vault, generation, consents, base.web, base.environment) {
     add_account_commands(base.commands, vault, generation, microsoft_sign_in, consents, profiles.store,
                          base.log, std::move(social));
 }

@@ -116,14 +116,15 @@ struct json::Describe<UserInfo> {
     static constexpr Info info{"UserInfo", fields};
 };
 
-TorvaneSignIn::TorvaneSignIn(Vault& vault, ConsentLedger& consents, http::Web& web,
+TorvaneSignIn::TorvaneSignIn(Vault& vault, AccountGeneration& generation, ConsentLedger& consents, http::Web& web,
                              const Environment& environment, std::chrono::milliseconds time_for_browser)
-    : vault_(vault), consents_(consents), web_(web), environment_(environment),
+    : vault_(vault), generation_(generation), consents_(consents), web_(web), environment_(environment),
       time_for_browser_(time_for_browser) {}
 
 LoginStart TorvaneSignIn::start_torvane_login(const ConsentSubmission& consent) {
     ConsentLedger::check_consent_submission(consent);
 
+    generation_.maker.cancel();
     std::lock_guard lock(mutex_);
     end_latest_session();
     auto session = std::make_shared<TorvaneLoginSession>();
@@ -169,7 +170,7 @@ std::shared_ptr<TorvaneSignIn::TorvaneLoginSession> TorvaneSignIn::take_session(
     return latest_;
 }
 
-TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::stop_token stop) {
+TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::uint64_t began_under, std::stop_token stop) {
     const std::shared_ptr<TorvaneLoginSession> session = take_session(session_id);
     const std::string code = wait_for_code(*session, stop);
     const TokenResponse tokens = exchange_nerrit_token(web_, environment_,
@@ -179,16 +180,29 @@ TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::
                                                         {"redirect_uri", session->redirectUri},
                                                         {"code_verifier", session->codeVerifier}},
                                                        stop);
-    with_prefix("NERRIT-Token konnten nicht gespeichert werden: ", [&] {
-        vault_.change([&](SavedAccounts& saved) {
-            saved.socialRefreshToken = tokens.refresh_token;
-            // Should we get no further, the session must not go by the name of the user before.
-            saved.torvaneAccount.reset();
+    if (tokens.refresh_token.empty()) throw Error("Ungültige NERRIT-Token-Antwort: refresh_token ist leer");
+
+    // The session and the name that it goes by change in one step. A user who can't be loaded leaves a session
+    // without a name.
+    std::optional<TorvaneAccount> account;
+    std::exception_ptr failure;
+    try {
+        account = load_user(tokens.access_token, stop);
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    const bool stored = generation_.maker.store_unless_cancelled(began_under, [&] {
+        if (account) consents_.record_consent(account->id, "torvane", session->consent);
+        with_prefix("NERRIT-Token konnten nicht gespeichert werden: ", [&] {
+            vault_.change([&](SavedAccounts& saved) {
+                saved.socialRefreshToken = tokens.refresh_token;
+                saved.torvaneAccount = account;
+            });
         });
     });
-    TorvaneAccount account = load_user(tokens.access_token, stop);
-    consents_.record_consent(account.id, "torvane", session->consent);
-    return account;
+    if (!stored) throw Error(sign_in_overtaken);
+    if (failure) std::rethrow_exception(failure);
+    return *account;
 }
 
 std::string TorvaneSignIn::wait_for_code(TorvaneLoginSession& session, std::stop_token stop) {

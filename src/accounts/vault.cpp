@@ -15,6 +15,10 @@ struct VaultEnvelope {
     std::string data; // the accounts as JSON, encrypted
 };
 
+struct VaultVersion {
+    std::uint32_t version = 0;
+};
+
 [[noreturn]] void fail_damaged(const std::string& cause) {
     throw Error("vault.dat ist beschädigt (" + cause + "). Lösche vault.dat und melde dich erneut an.");
 }
@@ -45,6 +49,12 @@ struct json::Describe<VaultEnvelope> {
         field<&R::nonce>(),
         field<&R::data>(),
     };
+    static constexpr Info info{"VaultEnvelope", fields};
+};
+
+template <>
+struct json::Describe<VaultVersion> {
+    static constexpr Field fields[] = {field<&VaultVersion::version>()};
     static constexpr Info info{"VaultEnvelope", fields};
 };
 
@@ -118,10 +128,13 @@ void Vault::delete_vault_file() {
 SavedAccounts Vault::read_vault_file() const {
     const std::optional<std::string> text = read_file_if_present(file_);
     if (!text) return {};
-    const auto envelope = read_unquoted<VaultEnvelope>(*text);
-    if (envelope.version != 1) {
-        throw Error("Vault-Version " + std::to_string(envelope.version) + " wird nicht unterstützt");
+    // The version first: a later one may have other members.
+    const std::uint32_t version = read_unquoted<VaultVersion>(*text).version;
+    if (version != 1) {
+        throw Error("Vault-Version " + std::to_string(version) + " wird nicht unterstützt" +
+                    (version > 1 ? ": Ein neuerer Launcher hat vault.dat geschrieben. Bitte aktualisiere diesen." : ""));
     }
+    const auto envelope = read_unquoted<VaultEnvelope>(*text);
     const std::string key = load_vault_key();
     const std::string nonce = decode(envelope.nonce);
     if (nonce.size() != nonce_size) throw Error("Ungültige Nonce-Länge im Vault");

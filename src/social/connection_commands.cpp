@@ -21,17 +21,25 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
                  [&](ConsentSubmission consent) { return sign_in.start_torvane_login(consent); });
 
     commands.add("complete_torvane_login", {"sessionId"}, [&](std::stop_token stop, std::string session_id) {
-        TorvaneAccount account = sign_in.await_account(session_id, stop);
+        const std::uint64_t began_under = generation.maker.now();
+        TorvaneAccount account = sign_in.await_account(session_id, began_under, stop);
+        generation.void_account_checks();
         connection.drop_replaced_session();
-        const SavedAccounts saved = vault.load_vault();
         try {
-            merge_social_profile_into_account(account, connection.connect_social_session(stop));
+            TorvaneAccount merged = account;
+            merge_social_profile_into_account(merged, connection.connect_social_session(stop));
+            generation.maker.store_unless_cancelled(began_under, [&] {
+                vault.change([&](SavedAccounts& now) { now.torvaneAccount = merged; });
+                account = merged;
+            });
         } catch (const Error& error) {
             std::cerr << "[Torvane] Social session could not be persisted after login: " +
                              std::string(error.what()) + "\n";
         }
-        vault.change([&](SavedAccounts& now) { now.torvaneAccount = account; });
-        generation.void_account_checks();
+        const SavedAccounts saved = vault.load_vault();
+        // A sign-out has removed it meanwhile, or another sign-in has taken its place.
+        if (saved.torvaneAccount != account || (generation.maker.now() != began_under && !saved.socialRefreshToken))
+            throw Error(TorvaneSignIn::sign_in_overtaken);
         if (const Account* active = active_microsoft_account(saved)) {
             try {
                 link.sync_torvane_account_link(*active, stop);
@@ -49,5 +57,7 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
     commands.add_immediate("social_is_connected", {},
                            [&] { return session.social_access_token().has_value(); });
     commands.add("social_disconnect", {},
-                 [&](std::stop_token stop) { connection.disconnect_social_session(stop); });
+                 [&](std::stop_token stop) {
+ generation.maker.cancel();
+ connection.disconnect_social_session(stop); });
 }

@@ -1,7 +1,6 @@
 #include "social/session_renewal.h"
 
 #include "accounts/torvane_tokens.h"
-#include "core/tasks/outcome.h"
 #include "core/torvane_services.h"
 
 #include <thread>
@@ -38,10 +37,18 @@ SessionRenewal::SessionRenewal(SocialSession& session, Vault& vault, AccountGene
       environment_(environment), log_(log) {}
 
 void SessionRenewal::refresh_nerrit_session(const std::string& refresh_token, std::stop_token stop) {
-    auto renewal = run_apart(tasks_, [this, refresh_token](std::stop_token quitting) {
-        renew(refresh_token, quitting);
-        return true;
-    });
+    std::shared_ptr<Outcome<bool>> renewal;
+    {
+        std::lock_guard lock(latest_mutex_);
+        if (!latest_ || latest_->is_set() || latest_token_ != refresh_token) {
+            latest_ = run_apart(tasks_, [this, refresh_token](std::stop_token quitting) {
+                renew(refresh_token, quitting);
+                return true;
+            });
+            latest_token_ = refresh_token;
+        }
+        renewal = latest_;
+    }
     renewal->wait(stop);
 }
 
@@ -49,6 +56,7 @@ void SessionRenewal::renew(const std::string& refresh_token, std::stop_token qui
     const std::unique_lock lock = hold_renewals();
     const std::optional<SocialTokens> held = session_.social_session_tokens();
     if (held && held->refresh != refresh_token) return;
+    if (refresh_token == ended_token_) throw SessionExpired(); // for those who come after the refusal
     if (quitting.stop_requested()) throw Stopped();
 
     const GracePeriod grace(quitting);
@@ -65,6 +73,7 @@ void SessionRenewal::renew(const std::string& refresh_token, std::stop_token qui
         end_session(refresh_token);
         throw;
     }
+    if (tokens.refresh_token.empty()) tokens.refresh_token = refresh_token;
     keep_refresh_token(refresh_token, tokens.refresh_token);
     session_.store_social_tokens({tokens.access_token, tokens.refresh_token});
 }
@@ -89,6 +98,7 @@ void SessionRenewal::keep_refresh_token(const std::string& spent, const std::str
 void SessionRenewal::end_session(const std::optional<std::string>& refresh_token) {
     session_.clear_social_session();
     if (refresh_token) {
+        ended_token_ = refresh_token;
         vault_.change_or_keep([refresh_token](SavedAccounts& saved) {
             if (saved.socialRefreshToken == refresh_token) saved.socialRefreshToken.reset();
         });

@@ -7,7 +7,7 @@
 #include "core/diagnostic_log.h"
 #include "core/environment.h"
 #include "core/http/web.h"
-#include "core/tasks/tasks.h"
+#include "core/tasks/outcome.h"
 #include "social/social_session.h"
 
 #include <mutex>
@@ -21,7 +21,7 @@ public:
 
     /// Gives the session new tokens in the place of those with this refresh token; when it has others by now
     /// there is nothing to do. Throws SessionExpired when the service doesn't take the token any more: the
-    /// session is over then. Every other failure leaves it as it was. No caller cuts a renewal short.
+    /// session is over then. Every other failure leaves it as it was. No caller cuts a renewal short, and all who wait for it get its one result.
     void refresh_nerrit_session(const std::string& refresh_token, std::stop_token stop);
 
     /// Waits for a renewal under way. As long as the lock is held there is no other, so its holder must not
@@ -45,4 +45,9 @@ private:
     DiagnosticLog& log_;
     std::mutex mutex_; // held for a whole renewal, its request included; taken before the session's and the
                        // vault's
+    std::optional<std::string> ended_token_; // of the session that ended last; under that lock
+
+    std::mutex latest_mutex_; // guards what follows; held for moments only
+    std::shared_ptr<Outcome<bool>> latest_;
+    std::string latest_token_; // which that renewal spends
 };

@@ -17,7 +17,6 @@ std::optional<std::string> stored_refresh_token(const Vault& vault) {
 } // namespace
 
 SocialProfile SocialConnection::connect_social_session(std::stop_token stop) {
-    std::lock_guard lock(connect_mutex_);
     if (!session_.social_access_token()) {
         const std::optional<std::string> stored = stored_refresh_token(vault_);
         if (!stored) throw SessionExpired();

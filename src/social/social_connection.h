@@ -9,7 +9,6 @@
 #include "social/social_records.h"
 #include "social/social_session.h"
 
-#include <mutex>
 #include <stop_token>
 
 class SocialConnection {
@@ -40,6 +39,5 @@ private:
     SessionRenewal& renewal_;
     SocialApi& api_;
     Vault& vault_;
-    std::mutex connect_mutex_; // held for a whole connect; taken before that of the renewals
     OneAtATime activity_;      // held for one request about the activity; nobody waits for a renewal under it
 };

@@ -78,16 +78,16 @@ TEST_F(AccountCommandsTest, SwitchingAndRemovingAnswerTheActiveAccount) {
     store({stored_account("anna"), stored_account("ben"), stored_account("clara")});
     const std::string unknown = "Dieses Microsoft-Konto ist nicht angemeldet.";
     const std::string annas = link("anna"), bens = link("ben");
-    const std::uint64_t sign_ins = generation.sign_in(), checks = generation.checks();
+    const std::uint64_t sign_ins = generation.microsoft.now(), checks = generation.checks();
 
     EXPECT_EQ(call("switch_microsoft_account", uuid_of("ben")), shown("ben"));
-    EXPECT_EQ(generation.sign_in(), sign_ins); // a running sign-in goes on
+    EXPECT_EQ(generation.microsoft.now(), sign_ins); // a running sign-in goes on
     EXPECT_NE(generation.checks(), checks);
     EXPECT_EQ(call("switch_microsoft_account", uuid_of("BEN")), unknown);
 
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("clara")), shown("ben"));
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("ben")), shown("anna"));
-    EXPECT_NE(generation.sign_in(), sign_ins);
+    EXPECT_NE(generation.microsoft.now(), sign_ins);
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("ben")), unknown);
     EXPECT_TRUE(is_linked(annas));
     EXPECT_FALSE(is_linked(bens));

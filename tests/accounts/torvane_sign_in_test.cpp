@@ -23,7 +23,7 @@ protected:
     const std::string social_host = http::Address::parse(TorvaneServices::get().social).host;
     const std::uint16_t port = free_port();
     ConsentLedger consents{data, clock};
-    TorvaneSignIn sign_in{vault, consents, web, environment};
+    TorvaneSignIn sign_in{vault, generation, consents, web, environment};
 
     TorvaneSignInTest() { redirect_to("http://127.0.0.1:" + std::to_string(port) + "/callback"); }
 
@@ -32,7 +32,7 @@ protected:
     /// The error's text; empty when it succeeds.
     std::future<std::string> complete(const std::string& session_id) {
         return std::async(std::launch::async, [this, session_id] {
-            return error_of([&] { account = sign_in.await_account(session_id, {}); });
+            return error_of([&] { account = sign_in.await_account(session_id, generation.maker.now(), {}); });
         });
     }
     TorvaneAccount account;
@@ -106,16 +106,16 @@ TEST_F(TorvaneSignInTest, ALaterSignInTakesThePlaceOfTheOneBefore) {
 }
 
 TEST_F(TorvaneSignInTest, WaitsForTheBrowserForALimitedTime) {
-    TorvaneSignIn hasty(vault, consents, web, environment, 50ms);
+    TorvaneSignIn hasty(vault, generation, consents, web, environment, 50ms);
     const LoginStart start = hasty.start_torvane_login(accepted);
-    EXPECT_EQ(error_of([&] { hasty.await_account(start.sessionId, {}); }),
+    EXPECT_EQ(error_of([&] { hasty.await_account(start.sessionId, generation.maker.now(), {}); }),
               "Torvane-Login ist abgelaufen. Bitte versuche es erneut.");
     EXPECT_THROW(connect_to(port), SystemError);
 
     const LoginStart stopped = sign_in.start_torvane_login(accepted);
     std::stop_source stop;
     auto waiting =
-        std::async(std::launch::async, [&] { sign_in.await_account(stopped.sessionId, stop.get_token()); });
+        std::async(std::launch::async, [&] { sign_in.await_account(stopped.sessionId, generation.maker.now(), stop.get_token()); });
     stop.request_stop();
     EXPECT_THROW(waiting.get(), Stopped);
 }

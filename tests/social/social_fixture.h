@@ -20,7 +20,7 @@ protected:
     ConsentLedger consents{data, clock};
     MicrosoftSignIn microsoft_sign_in{vault, generation, web, microsoft.window(), tasks, events, clock, log};
     MicrosoftSessions microsoft_sessions{vault, generation, profiles, web, tasks, events, clock, log};
-    TorvaneSignIn torvane_sign_in{vault, consents, web, environment};
+    TorvaneSignIn torvane_sign_in{vault, generation, consents, web, environment};
     SocialSession session{profiles};
     SessionRenewal renewal{session, vault, generation, web, tasks, environment, log};
     SocialApi social_api{session, renewal, web, clock};

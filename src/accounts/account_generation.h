@@ -1,5 +1,5 @@
-// A sign-in or a check of the accounts takes a while, and the user may sign out meanwhile. So such work notes a
-// counter when it begins, and throws its result away when the counter has moved.
+// A sign-in or a check of the accounts takes a while, and the user may sign out meanwhile. So such work notes
+// a counter when it begins, and throws its result away when the counter has moved.
 #pragma once
 
 #include <atomic>
@@ -17,8 +17,8 @@ public:
         ++count_;
     }
 
-    /// Calls `store` unless the sign-in is cancelled; false then. A sign-out waits meanwhile, so that it finds
-    /// and removes what was stored.
+    /// Calls `store` unless the sign-in is cancelled; false then. A sign-out waits meanwhile, so that it
+    /// finds and removes what was stored.
     template <class Store>
     bool store_unless_cancelled(std::uint64_t began_under, Store store) {
         std::lock_guard lock(mutex_);

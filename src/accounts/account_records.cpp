@@ -45,7 +45,8 @@ void upsert_microsoft_account(SavedAccounts& saved, const Account& account) {
     if (Account* stored = find_by(saved.microsoftAccounts, &Account::uuid, account.uuid)) {
         const Account before = std::exchange(*stored, account);
         // A sign-in that brings no refresh token leaves the one that was given to the same client.
-        if (!account.refreshToken && before.loginClientId == account.loginClientId) stored->refreshToken = before.refreshToken;
+        if (!account.refreshToken && before.loginClientId == account.loginClientId)
+            stored->refreshToken = before.refreshToken;
     } else {
         saved.microsoftAccounts.push_back(account);
     }

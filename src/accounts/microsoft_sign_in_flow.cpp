@@ -207,7 +207,8 @@ Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Event
     const json::Value profile = requests.get("Profile", at.minecraft + "/minecraft/profile", minecraft_token);
 
     Account account = account_of_player(profile, minecraft_token, clock);
-    if (const std::string token = tokens.text_at("refresh_token"); !token.empty()) account.refreshToken = token;
+    if (const std::string token = tokens.text_at("refresh_token"); !token.empty())
+        account.refreshToken = token;
     account.expiresAt = expiry_of(tokens, clock);
     return account;
 }

@@ -116,8 +116,9 @@ struct json::Describe<UserInfo> {
     static constexpr Info info{"UserInfo", fields};
 };
 
-TorvaneSignIn::TorvaneSignIn(Vault& vault, AccountGeneration& generation, ConsentLedger& consents, http::Web& web,
-                             const Environment& environment, std::chrono::milliseconds time_for_browser)
+TorvaneSignIn::TorvaneSignIn(Vault& vault, AccountGeneration& generation, ConsentLedger& consents,
+                             http::Web& web, const Environment& environment,
+                             std::chrono::milliseconds time_for_browser)
     : vault_(vault), generation_(generation), consents_(consents), web_(web), environment_(environment),
       time_for_browser_(time_for_browser) {}
 
@@ -170,7 +171,8 @@ std::shared_ptr<TorvaneSignIn::TorvaneLoginSession> TorvaneSignIn::take_session(
     return latest_;
 }
 
-TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::uint64_t began_under, std::stop_token stop) {
+TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::uint64_t began_under,
+                                            std::stop_token stop) {
     const std::shared_ptr<TorvaneLoginSession> session = take_session(session_id);
     const std::string code = wait_for_code(*session, stop);
     const TokenResponse tokens = exchange_nerrit_token(web_, environment_,
@@ -182,8 +184,8 @@ TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::
                                                        stop);
     if (tokens.refresh_token.empty()) throw Error("Ungültige NERRIT-Token-Antwort: refresh_token ist leer");
 
-    // The session and the name that it goes by change in one step. A user who can't be loaded leaves a session
-    // without a name.
+    // The session and the name that it goes by change in one step. A user who can't be loaded leaves a
+    // session without a name.
     std::optional<TorvaneAccount> account;
     std::exception_ptr failure;
     try {

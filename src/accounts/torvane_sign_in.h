@@ -35,16 +35,18 @@ struct json::Describe<LoginStart> {
 
 class TorvaneSignIn {
 public:
-    TorvaneSignIn(Vault& vault, AccountGeneration& generation, ConsentLedger& consents, http::Web& web, const Environment& environment,
+    TorvaneSignIn(Vault& vault, AccountGeneration& generation, ConsentLedger& consents, http::Web& web,
+                  const Environment& environment,
                   std::chrono::milliseconds time_for_browser = std::chrono::seconds(180));
 
     /// Ends a sign-in that was started before.
     LoginStart start_torvane_login(const ConsentSubmission& consent);
 
-    /// Waits until the user has signed in. The vault has his account and the session's refresh token then, and
-    /// the ledger his consent. Stores nothing and throws `sign_in_overtaken` when `generation.maker` has moved
-    /// since `began_under`.
-    TorvaneAccount await_account(const std::string& session_id, std::uint64_t began_under, std::stop_token stop);
+    /// Waits until the user has signed in. The vault has his account and the session's refresh token then,
+    /// and the ledger his consent. Stores nothing and throws `sign_in_overtaken` when `generation.maker` has
+    /// moved since `began_under`.
+    TorvaneAccount await_account(const std::string& session_id, std::uint64_t began_under,
+                                 std::stop_token stop);
 
     static constexpr const char* sign_in_overtaken = "Anmeldung wurde abgebrochen oder geändert.";
 

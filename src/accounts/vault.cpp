@@ -132,7 +132,9 @@ SavedAccounts Vault::read_vault_file() const {
     const std::uint32_t version = read_unquoted<VaultVersion>(*text).version;
     if (version != 1) {
         throw Error("Vault-Version " + std::to_string(version) + " wird nicht unterstützt" +
-                    (version > 1 ? ": Ein neuerer Launcher hat vault.dat geschrieben. Bitte aktualisiere diesen." : ""));
+                    (version > 1
+                         ? ": Ein neuerer Launcher hat vault.dat geschrieben. Bitte aktualisiere diesen."
+                         : ""));
     }
     const auto envelope = read_unquoted<VaultEnvelope>(*text);
     const std::string key = load_vault_key();

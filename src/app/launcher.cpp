@@ -3,6 +3,7 @@
 #include "app/rooms.h"
 #include "core/files/files.h"
 #include "launch/game_dir_files.h"
+#include "profiles/profile_in_making.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -42,6 +43,8 @@ Launcher::~Launcher() { base_.tasks.stop(); }
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
     remove_left_argument_files(rooms_->profiles.store);
+    base_.tasks.start(
+        [this](std::stop_token stop) { remove_left_profiles_and_worlds(rooms_->profiles.store, stop); });
 
     rooms_->accounts.microsoft_sessions.keep_microsoft_session_fresh();
     base_.tasks.repeat(std::chrono::minutes(1), std::chrono::minutes(1),

@@ -4,17 +4,12 @@
 #include "core/files/files.h"
 #include "core/text/text.h"
 #include "launch/command_line.h"
+#include "profiles/file_rules.h"
 
 #include <algorithm>
 #include <fcntl.h>
 
 namespace fs = std::filesystem;
-
-namespace {
-
-constexpr std::string_view argument_file = ".torvane-launch-args";
-
-} // namespace
 
 void write_options_txt(const fs::path& game_dir, const GameChoices& choices) {
     const fs::path file = game_dir / "options.txt";
@@ -40,7 +35,7 @@ void write_options_txt(const fs::path& game_dir, const GameChoices& choices) {
 
 fs::path write_argument_file(const fs::path& game_dir, const std::vector<std::string>& arguments) {
     // Profiles may share a game directory, so each start has a file of its own.
-    const fs::path file = game_dir / (std::string(argument_file) + "-" + random_uuid());
+    const fs::path file = game_dir / (std::string(argument_file_prefix) + "-" + random_uuid());
     Descriptor descriptor = open_file(file, O_WRONLY | O_CREAT | O_EXCL, 0600);
     try {
         write_all(descriptor.number(), argument_file_text(arguments));
@@ -64,7 +59,7 @@ void remove_left_argument_files(Profiles& profiles) {
         fs::directory_iterator entry(profiles.resolve_profile_game_dir(profile), error);
         for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
             std::error_code ignored;
-            if (entry->path().filename().string().starts_with(argument_file))
+            if (entry->path().filename().string().starts_with(argument_file_prefix))
                 fs::remove(entry->path(), ignored);
         }
     }

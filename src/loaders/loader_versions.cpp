@@ -101,11 +101,13 @@ std::vector<LoaderVersion> list_repository_versions(const std::string& document,
     return versions;
 }
 
-/// Newest first by all their numbers ("14.23.5.2860"): Forge's repository keeps no order that can be relied on.
+/// Newest first by all their numbers ("14.23.5.2860"): Forge's repository keeps no order that can be relied
+/// on.
 std::vector<LoaderVersion> newest_first(std::vector<LoaderVersion> versions) {
     std::ranges::stable_sort(versions, std::greater(), [](const LoaderVersion& entry) {
         std::vector<std::uint64_t> numbers;
-        for (const std::string_view part : split(std::string_view(entry.version).substr(0, entry.version.find('-')), '.'))
+        for (const std::string_view part :
+             split(std::string_view(entry.version).substr(0, entry.version.find('-')), '.'))
             numbers.push_back(parse_number(part).value_or(0));
         return numbers;
     });
@@ -123,7 +125,8 @@ std::vector<LoaderVersion> list_loader_versions(http::Web& web, ModLoader loader
     case ModLoader::vanilla: break;
     case ModLoader::fabric: return list_fabric_versions(fetch(for_game));
     case ModLoader::quilt: return list_quilt_versions(fetch(for_game));
-    case ModLoader::forge: return newest_first(list_repository_versions(fetch(for_all), with_game, with_game.size()));
+    case ModLoader::forge:
+        return newest_first(list_repository_versions(fetch(for_all), with_game, with_game.size()));
     case ModLoader::neoforge:
         return list_repository_versions(fetch(for_all), neoforge_version_prefix(game_version), 0);
     }

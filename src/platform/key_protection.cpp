@@ -15,8 +15,7 @@ constexpr std::size_t nonce_size = 12;
 
 // A file beside the launcher's folder and not in it, even for a user who keeps settings and data in one
 // place.
-KeyProtection::KeyProtection(const UserFolders& folders)
-    : secret_file_(folders.settings / "torvane-launcher.secret") {}
+KeyProtection::KeyProtection(const UserFolders& folders) : secret_file_(folders.secret_file()) {}
 
 std::string KeyProtection::protect(std::string_view key) const {
     const std::filesystem::path folder = secret_file_.parent_path();

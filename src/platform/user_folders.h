@@ -17,6 +17,8 @@ struct UserFolders {
     std::filesystem::path launcher_data_dir() const { return data / "torvane-launcher"; }
     /// What is kept beside it and belongs to this machine alone.
     std::filesystem::path launcher_cache_dir() const { return data / "TorvaneLauncher"; }
+    /// What opens the vault's key. It lies apart, so that a copy of the data folder alone opens nothing.
+    std::filesystem::path secret_file() const { return settings / "torvane-launcher.secret"; }
 
     /// Throws "Verknüpfter Pfad wird nicht verändert: <link>" when the path or a folder above it is a link.
     /// How the user's home and the launcher's data folder are reached doesn't count.

@@ -24,5 +24,5 @@ Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, con
                               copy_file_to_free_name(mods / file.name, copied_mods / file.name, inner);
                           });
     }
-    return copy.store();
+    return copy.store(stop);
 }

@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "profiles/token_files.h"
 
 #include <unistd.h>
 
@@ -96,6 +97,7 @@ std::vector<ProfileDirEntry> list_profile_folder(Profiles& profiles, const std::
 std::string read_profile_text_file(Profiles& profiles, const std::string& profile_id,
                                    const std::string& relative_path) {
     const std::filesystem::path file = find_file(profiles, profile_id, relative_path);
+    TokenFiles(profiles).refuse(file);
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(file, error);
     if (error) throw SystemError(error.value());
@@ -125,6 +127,8 @@ std::vector<std::string> copy_files_into_profile_folder(Profiles& profiles, cons
     if (sources.size() > most_copied_files) {
         throw Error("Höchstens " + std::to_string(most_copied_files) + " Dateien auf einmal.");
     }
+    const TokenFiles tokens(profiles);
+    for (const std::string& source : sources) tokens.refuse(source);
     std::vector<std::string> names;
     for (const std::string& source : sources) {
         // Folders, links and what is gone are passed over.

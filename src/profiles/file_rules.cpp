@@ -13,7 +13,7 @@ std::string_view extension_of(std::string_view name) {
 
 bool is_secret_when_lower(std::string_view name) {
     // The game's arguments hold the token that it is started with.
-    return name.starts_with(".torvane-pack") || name.starts_with(".torvane-launch-args") ||
+    return name.starts_with(".torvane-pack") || name.starts_with(argument_file_prefix) ||
            is_one_of(name, ".env", "auth.json", "tokens.json", "session.lock", "accounts.json",
                      "usercache.json", "credentials.json", "launcher_accounts.json",
                      "launcher_profiles.json");
@@ -37,7 +37,7 @@ std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
     const std::vector<std::string_view> components = split(lower, '/');
     for (std::string_view component : components) {
         if (is_secret_when_lower(component) || has_secret_word_when_lower(component)) {
-            return "Sitzungs- oder Zugangsdaten werden nicht übertragen";
+            return secrets_stay_here;
         }
     }
     const std::string_view top = components.front();

@@ -4,6 +4,11 @@
 #include <optional>
 #include <string_view>
 
+/// How the file with the game's arguments begins; it lies directly in the game directory.
+inline constexpr std::string_view argument_file_prefix = ".torvane-launch-args";
+
+inline constexpr std::string_view secrets_stay_here = "Sitzungs- oder Zugangsdaten werden nicht übertragen";
+
 /// Why a file of a game directory must not be exported, packed or shared; nothing when it may.
 std::optional<std::string_view> export_exclusion_reason(std::string_view path);
 

@@ -1,19 +1,32 @@
-// Puts a folder with everything below it into a ZIP archive.
+// Files and folders on their way into the archive of a world or a profile.
 #pragma once
 
 #include "core/archive/archive.h"
+#include "profiles/token_files.h"
 
 #include <map>
 
-/// SHA-256 digests of files, by the names of their entries.
+/// SHA-256 in hexadecimal digits, by the entries' names.
 using Checksums = std::map<std::string, std::string>;
 
-/// Adds one file; notes its digest when there is a map for it.
-void add_file_to_archive(ZipWriter& archive, const std::string& entry, const std::filesystem::path& file,
-                         Checksums* checksums, std::stop_token stop = {});
+/// What its import couldn't bring back fails the export, with its name. Files with the launcher's tokens are
+/// left out.
+class FolderArchive {
+public:
+    /// Each file's digest goes into `checksums`, when there are any.
+    FolderArchive(ZipWriter& archive, TokenFiles tokens, Checksums* checksums, std::stop_token stop)
+        : archive_(archive), tokens_(std::move(tokens)), checksums_(checksums), stop_(std::move(stop)) {}
 
-/// Adds every file as "<prefix>/<path inside the folder>". Names that begin with "." or hold ".." are left
-/// out, and so are those that `leaves_out` says. A missing folder adds nothing.
-void add_folder_to_archive(ZipWriter& archive, const std::filesystem::path& folder, const std::string& prefix,
-                           Checksums* checksums, std::stop_token stop = {},
-                           const std::function<bool(std::string_view name)>& leaves_out = {});
+    void add_file_to_archive(const std::string& entry, const std::filesystem::path& file);
+
+    /// All files below the folder as "<prefix>/<path>"; nothing when it is missing. Names that begin with "."
+    /// or hold ".." are left out, and so are those that `leaves_out` names.
+    void add_folder_to_archive(const std::filesystem::path& folder, const std::string& prefix,
+                               const std::function<bool(std::string_view name)>& leaves_out = {});
+
+private:
+    ZipWriter& archive_;
+    const TokenFiles tokens_;
+    Checksums* const checksums_;
+    const std::stop_token stop_;
+};

@@ -5,6 +5,7 @@
 #include "core/files/folders.h"
 #include "core/files/names.h"
 #include "core/text/text.h"
+#include "profiles/token_files.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -15,8 +16,8 @@ namespace {
 
 constexpr std::size_t most_lines = 5000;
 
-template <class VersionRule>
-std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, VersionRule belongs) {
+template <class Rule>
+std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, Rule belongs) {
     std::error_code missing;
     if (!std::filesystem::is_directory(folder, missing)) return {};
     std::vector<ProfileFileEntry> files;
@@ -75,7 +76,7 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
                                                 const std::optional<std::string>& level_filter) {
     check_file_name(filename);
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(profile_id).game_dir;
-    const std::string text = read_log_text(game_dir / "logs" / filename);
+    const std::string text = read_log_text(profiles, game_dir / "logs" / filename);
     const std::string wanted_text = to_lower(text_filter.value_or(""));
     const std::string wanted_level = to_lower(level_filter.value_or(""));
 
@@ -92,7 +93,8 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
     return lines;
 }
 
-std::string read_log_text(const std::filesystem::path& path) {
+std::string read_log_text(Profiles& profiles, const std::filesystem::path& path) {
+    TokenFiles(profiles).refuse(path);
     if (path.native().ends_with(".gz")) return unpack_log(path);
     std::string text = read_file(path);
     if (!is_valid_utf8(text)) throw Error("stream did not contain valid UTF-8");

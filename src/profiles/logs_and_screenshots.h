@@ -35,4 +35,4 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
                                                 const std::optional<std::string>& level_filter);
 
 /// A whole log, unpacked when its name ends in ".gz": of a damaged one what could be unpacked.
-std::string read_log_text(const std::filesystem::path& path);
+std::string read_log_text(Profiles& profiles, const std::filesystem::path& path);

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::size_t longest_manifest = 256 << 20; // a million checksums
+constexpr std::size_t longest_settings = 1 << 20;
 constexpr std::size_t readers_at_once = 8;
 
 ExportManifest read_export_manifest(ArchiveReader& reader) {
@@ -20,6 +21,11 @@ ExportManifest read_export_manifest(ArchiveReader& reader) {
     if (!manifest.format.starts_with(ExportManifest::known_formats)) {
         throw Error("Keine gültige Torvane-Pack-Datei (Format-ID fehlt).");
     }
+    // All but the checksums goes into the list of profiles, which every call reads.
+    Checksums checksums = std::exchange(manifest.checksums, {});
+    if (json::write_compact_json(manifest).size() > longest_settings)
+        throw Error("Keine gültige Torvane-Pack-Datei (die Angaben zum Profil sind zu groß).");
+    manifest.checksums = std::move(checksums);
     return manifest;
 }
 
@@ -86,7 +92,8 @@ bool read_entry(ArchiveReader& reader, const PackedEntry& entry, const Work& wor
 
 } // namespace
 
-PackedProfile::PackedProfile(const std::filesystem::path& archive) : reader_(archive) {
+PackedProfile::PackedProfile(const std::filesystem::path& archive, std::stop_token stop)
+    : reader_(archive, stop) {
     while (std::optional<ArchiveEntry> entry = reader_.next()) {
         entries_.push_back({std::move(entry->name), entry->kind, entry->size.value_or(0), {}});
     }

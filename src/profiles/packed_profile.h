@@ -15,7 +15,7 @@ struct PackedEntry {
 class PackedProfile {
 public:
     /// Throws when it is no archive of a profile.
-    explicit PackedProfile(const std::filesystem::path& archive);
+    explicit PackedProfile(const std::filesystem::path& archive, std::stop_token stop = {});
 
     const ExportManifest& manifest() const { return manifest_; }
     std::vector<PackedEntry>& entries() { return entries_; }

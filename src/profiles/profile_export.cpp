@@ -49,7 +49,7 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
         for (const FolderEntry& mod : list_folder(mods)) {
             if (mod.kind != FolderEntry::Kind::file || mod.is_link) continue;
             if (!mod.name.ends_with(".jar") && !mod.name.ends_with(".jar.disabled")) continue;
-            selection.files.push_back({mods / mod.name, "mods/" + to_valid_utf8(mod.name)});
+            selection.files.push_back({mods / mod.name, "mods/" + mod.name});
         }
     }
     for (const char* name : {"options.txt", "servers.dat"}) {
@@ -70,7 +70,7 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
         for (const FolderEntry& world : list_folder(game_dir / "saves")) {
             const fs::path folder = game_dir / "saves" / world.name;
             if (world.kind != FolderEntry::Kind::folder || !is_file(folder / "level.dat")) continue;
-            selection.folders.push_back({folder, "worlds/" + to_valid_utf8(world.name)});
+            selection.folders.push_back({folder, "worlds/" + world.name});
             selection.contents.worlds = true;
         }
     }
@@ -137,14 +137,16 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
     ExportManifest manifest = describe(profile);
     manifest.contents = selection.contents;
     ZipWriter archive(output, time(nullptr));
+    const TokenFiles tokens(profiles);
+    FolderArchive files(archive, tokens, &manifest.checksums, stop);
     for (const Exported& file : selection.files) {
-        add_file_to_archive(archive, file.entry, file.source, &manifest.checksums, stop);
+        if (options.selectedPaths) tokens.refuse(file.source);
+        files.add_file_to_archive(file.entry, file.source);
     }
     for (const Exported& folder : selection.folders) {
-        add_folder_to_archive(
-            archive, folder.source, folder.entry, &manifest.checksums, stop, [&](std::string_view name) {
-                return is_secret_file_name(name) || (folder.in_config && has_secret_word(name));
-            });
+        files.add_folder_to_archive(folder.source, folder.entry, [&](std::string_view name) {
+            return is_secret_file_name(name) || (folder.in_config && has_secret_word(name));
+        });
     }
     manifest.exportedAt = profiles.unix_now_secs_text();
     archive.add_bytes(ExportManifest::entry_name, json::write_pretty_json(manifest));

@@ -77,7 +77,7 @@ void add_log_and_screenshot_commands(Commands& commands, Profiles& profiles, htt
                  [&](std::stop_token stop, Text id, Text filename) {
                      check_file_name(filename);
                      const Profiles::Found found = profiles.find_profile_with_game_dir(id);
-                     const std::string text = read_log_text(found.game_dir / "logs" / filename);
+                     const std::string text = read_log_text(profiles, found.game_dir / "logs" / filename);
                      if (text.empty()) throw Error("Log-Datei ist leer.");
                      return upload_log_to_paste_service(web, normalize_line_endings(text), stop);
                  });

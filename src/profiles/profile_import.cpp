@@ -18,13 +18,13 @@ constexpr std::string_view picked_files = "game/"; // below it, paths are those 
 struct Place {
     std::string_view name;
     std::string_view folder;
-    bool flat = false;     // it holds files alone; its name may stand there several times
-    bool two_dots = false; // may stand within a name
+    bool flat = false; // it holds files alone; its name may stand there several times
 };
 
 constexpr Place places[] = {
-    {"mods/", "mods/", true, true},       {"settings/", "", true},          {"config/", "config/"},
-    {"resourcepacks/", "resourcepacks/"}, {"shaderpacks/", "shaderpacks/"}, {"worlds/", "saves/"},
+    {"mods/", "mods/", true},         {"settings/", "", true},
+    {"config/", "config/"},           {"resourcepacks/", "resourcepacks/"},
+    {"shaderpacks/", "shaderpacks/"}, {"worlds/", "saves/"},
     {"screenshots/", "screenshots/"},
 };
 
@@ -44,9 +44,8 @@ std::string place_within(const Place& place, const PackedEntry& entry) {
 
     const bool is_folder = entry.kind == ArchiveEntry::Kind::folder;
     if (entry.kind != ArchiveEntry::Kind::file && !is_folder) return {};
-    if (!is_safe_relative_path(rest)) return {};
+    if (!stays_inside(rest)) return {};
     if (place.flat && (is_folder || rest.find('/') != rest.npos)) return {};
-    if (!place.two_dots && rest.find("..") != rest.npos) return {};
     return std::string(place.folder).append(rest);
 }
 
@@ -111,7 +110,7 @@ void count(const PackedEntry& entry, ProfileImportPreview& preview, std::set<std
 } // namespace
 
 ProfileImportPreview preview_profile_archive(const std::filesystem::path& archive, std::stop_token stop) {
-    PackedProfile packed(archive);
+    PackedProfile packed(archive, stop);
     ProfileImportPreview preview;
     copy_game_settings(packed.manifest(), preview);
     preview.loader = packed.manifest().loader;
@@ -127,7 +126,7 @@ ProfileImportPreview preview_profile_archive(const std::filesystem::path& archiv
 
 Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std::filesystem::path& archive,
                                const std::optional<std::string>& name, std::stop_token stop) {
-    PackedProfile packed(archive);
+    PackedProfile packed(archive, stop);
     const std::vector<std::string> left_out = place_entries(packed.entries());
     Profile content = describe(packed.manifest());
     if (name) content.name = *name;
@@ -144,5 +143,5 @@ Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std
                     join(mismatches, ", "));
     }
     log_left_out(log, archive, left_out);
-    return profile.store();
+    return profile.store(stop);
 }

@@ -24,9 +24,9 @@ std::filesystem::path ProfileInMaking::game_dir() const {
     return folder_.path() / final_game_dir_.filename();
 }
 
-const Profile& ProfileInMaking::store() {
+const Profile& ProfileInMaking::store(std::stop_token stop) {
     // The other way round, a launcher killed in between would leave a profile without its files.
-    if (!std::filesystem::is_empty(folder_.path())) folder_.appear_as(profile_.id);
+    if (!std::filesystem::is_empty(folder_.path())) folder_.appear_as(profile_.id, stop);
     try {
         profiles_.append_profile(profile_);
     } catch (const Error&) {
@@ -35,4 +35,15 @@ const Profile& ProfileInMaking::store() {
         throw;
     }
     return profile_;
+}
+
+void remove_left_profiles_and_worlds(Profiles& profiles, std::stop_token stop) {
+    remove_left_in_making(profiles.user_folders().launcher_data_dir() / "profiles");
+    // Whoever needs a profile hears what is wrong with their list.
+    pass_over_errors([&] {
+        for (const Profile& profile : profiles.load_profile_store().profiles) {
+            if (stop.stop_requested()) return;
+            remove_left_in_making(profiles.resolve_profile_game_dir(profile) / "saves");
+        }
+    });
 }

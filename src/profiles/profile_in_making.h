@@ -13,7 +13,7 @@ public:
     /// Where its files go until it is stored. Doesn't exist yet.
     std::filesystem::path game_dir() const;
     /// Moves the files into the profile's game directory and puts it at the end of the list.
-    const Profile& store();
+    const Profile& store(std::stop_token stop = {});
 
 private:
     Profiles& profiles_;
@@ -21,3 +21,6 @@ private:
     const std::filesystem::path final_game_dir_; // <all profiles>/<id>/.minecraft
     FolderInMaking folder_;                      // becomes <all profiles>/<id>
 };
+
+/// Removes the profiles and worlds that killed launchers were filling.
+void remove_left_profiles_and_worlds(Profiles& profiles, std::stop_token stop);

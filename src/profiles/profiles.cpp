@@ -183,6 +183,8 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         game_dir = resolve_profile_game_dir(*profile);
         std::erase_if(store.profiles, [&](const Profile& p) { return p.id == id; });
         if (delete_files) ensure_nothing_else_inside(game_dir, store);
+        if (delete_files && game_dir != resolve_profile_game_dir(id))
+            ensure_part_of_nothing_else(game_dir, store);
 
         if (store.profiles.empty()) store.profiles.push_back(default_profile_record());
         if (store.selected_profile_id == id) store.selected_profile_id = store.profiles.front().id;
@@ -199,6 +201,22 @@ void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(resolve_links(folder), deleted)) {
             throw Error("Der Spielordner wird nicht gelöscht, weil er noch anderes enthält: " +
+                        to_valid_utf8(folder.native()));
+        }
+    }
+}
+
+void Profiles::ensure_part_of_nothing_else(const std::filesystem::path& game_dir,
+                                           const ProfileStore& others) const {
+    const std::filesystem::path shared = settings_.resolve_game_dir();
+    std::vector<std::filesystem::path> kept = {shared / "versions", shared / "libraries", shared / "assets"};
+    for (const char* own : {"java", "logs", "prepared-packs", "skins", "backgrounds"})
+        kept.push_back(data_dir_ / own);
+    for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
+    const std::filesystem::path deleted = resolve_links(game_dir);
+    for (const std::filesystem::path& folder : kept) {
+        if (lies_in(deleted, resolve_links(folder))) {
+            throw Error("Der Spielordner wird nicht gelöscht, weil er zu anderem gehört: " +
                         to_valid_utf8(folder.native()));
         }
     }

@@ -81,8 +81,8 @@ public:
     void append_profile(const Profile& profile);
     /// Puts the whole record in the place of the one with its id.
     void replace_profile(const Profile& profile);
-    /// With `delete_files` its game directory goes too, unless the game runs or something else lies in there.
-    /// `removed` is called when it is off the list, before its files go.
+    /// With `delete_files` its game directory goes too, unless the game runs, something else lies in there,
+    /// or it lies in something else. `removed` is called when it is off the list, before its files go.
     void remove_profile(const std::string& id, bool delete_files, std::stop_token stop = {},
                         const std::function<void()>& removed = {});
 
@@ -99,6 +99,7 @@ private:
     ProfileStore read_profile_store();
     JsonStore<ProfileStore> file() const;
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
+    void ensure_part_of_nothing_else(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
     const UserFolders folders_;
     const std::filesystem::path data_dir_;

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "profiles/token_files.h"
 #include "profiles/world_recording.h"
 
 #include <sys/stat.h>
@@ -181,6 +182,7 @@ std::optional<std::string> read_recording_preview(Profiles& profiles, const Reco
     const fs::path file = recording_sidecar_path(resolve_recording_file(profiles, recording), preview_ending);
     std::error_code missing;
     if (!fs::exists(file, missing) || fs::file_size(file, missing) > longest_preview) return std::nullopt;
+    TokenFiles(profiles).refuse(file);
     const std::string picture = read_file(file);
     if (!picture.starts_with("\x89PNG\r\n\x1a\n")) return std::nullopt;
     return "data:image/png;base64," + to_base64(picture);

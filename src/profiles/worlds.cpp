@@ -44,11 +44,11 @@ std::string entry_path(const ArchiveEntry& entry) {
     return path;
 }
 
-WorldArchive look_into(const fs::path& archive) {
+WorldArchive look_into(const fs::path& archive, std::stop_token stop) {
     WorldArchive found;
     std::optional<std::string> shared_top;
     bool top_is_folder = false;
-    ArchiveReader reader(archive);
+    ArchiveReader reader(archive, stop);
     while (std::optional<ArchiveEntry> entry = reader.next()) {
         const std::string path = entry_path(*entry);
         const std::size_t slash = path.find('/');
@@ -67,12 +67,14 @@ WorldArchive look_into(const fs::path& archive) {
 void unpack(const fs::path& archive, const std::string& top_folder, const fs::path& into,
             std::stop_token stop) {
     const std::string prefix = top_folder.empty() ? "" : top_folder + "/";
-    ArchiveReader reader(archive);
+    ArchiveReader reader(archive, stop);
     while (std::optional<ArchiveEntry> entry = reader.next()) {
-        if (stop.stop_requested()) throw Stopped();
         const std::string path = entry_path(*entry);
         if (!path.starts_with(prefix) || path.find("..", prefix.size()) != std::string::npos) continue;
-        const std::optional<fs::path> target = path_inside(into, path.substr(prefix.size()));
+        const std::string rest = path.substr(prefix.size());
+        // "a:b" is a name like any other; only "a:/b" names a drive.
+        const bool is_plain = stays_inside(rest) && rest.find(":/") != 1;
+        const std::optional<fs::path> target = is_plain ? into / rest : path_inside(into, rest);
         if (!target) continue;
         if (path.ends_with("/")) {
             create_folders(*target);
@@ -145,8 +147,11 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
     const bool is_named = target_name && !target_name->empty();
 
     FolderInMaking copy(target_saves);
-    copy_folder_recursive(world, copy.path(), stop);
-    return copy.appear_as(is_named ? *target_name : world_name);
+    const TokenFiles tokens(profiles);
+    copy_folder_recursive(world, copy.path(), stop, [&](const FolderEntry&, const std::string& path) {
+        return tokens.contains(world / path);
+    });
+    return copy.appear_as(is_named ? *target_name : world_name, stop);
 }
 
 void export_world_zip(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
@@ -157,14 +162,14 @@ void export_world_zip(Profiles& profiles, const std::string& profile_id, const s
         throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
     }
     ZipWriter archive(output, time(nullptr));
-    add_folder_to_archive(archive, world, world_name, nullptr, stop);
+    FolderArchive(archive, TokenFiles(profiles), nullptr, stop).add_folder_to_archive(world, world_name);
     archive.finish();
 }
 
 std::string import_world_zip(Profiles& profiles, const std::string& profile_id, const fs::path& archive,
                              const std::optional<std::string>& name, std::stop_token stop) {
     const fs::path saves = saves_of(profiles, profile_id);
-    const WorldArchive found = look_into(archive);
+    const WorldArchive found = look_into(archive, stop);
     if (!found.holds_world) throw Error("Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
 
     std::string wanted(trim(name.value_or("")));
@@ -175,5 +180,5 @@ std::string import_world_zip(Profiles& profiles, const std::string& profile_id, 
     FolderInMaking world(saves);
     ensure_free_space(world.path(), found.unpacked_size);
     unpack(archive, found.top_folder, world.path(), stop);
-    return world.appear_as(wanted);
+    return world.appear_as(wanted, stop);
 }

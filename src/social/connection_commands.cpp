@@ -38,7 +38,8 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
         }
         const SavedAccounts saved = vault.load_vault();
         // A sign-out has removed it meanwhile, or another sign-in has taken its place.
-        if (saved.torvaneAccount != account || (generation.maker.now() != began_under && !saved.socialRefreshToken))
+        if (saved.torvaneAccount != account ||
+            (generation.maker.now() != began_under && !saved.socialRefreshToken))
             throw Error(TorvaneSignIn::sign_in_overtaken);
         if (const Account* active = active_microsoft_account(saved)) {
             try {
@@ -56,8 +57,8 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
                  [&](std::stop_token stop) { return connection.fetch_my_social_profile(stop); });
     commands.add_immediate("social_is_connected", {},
                            [&] { return session.social_access_token().has_value(); });
-    commands.add("social_disconnect", {},
-                 [&](std::stop_token stop) {
- generation.maker.cancel();
- connection.disconnect_social_session(stop); });
+    commands.add("social_disconnect", {}, [&](std::stop_token stop) {
+        generation.maker.cancel();
+        connection.disconnect_social_session(stop);
+    });
 }

@@ -21,7 +21,8 @@ public:
 
     /// Gives the session new tokens in the place of those with this refresh token; when it has others by now
     /// there is nothing to do. Throws SessionExpired when the service doesn't take the token any more: the
-    /// session is over then. Every other failure leaves it as it was. No caller cuts a renewal short, and all who wait for it get its one result.
+    /// session is over then. Every other failure leaves it as it was. No caller cuts a renewal short, and all
+    /// who wait for it get its one result.
     void refresh_nerrit_session(const std::string& refresh_token, std::stop_token stop);
 
     /// Waits for a renewal under way. As long as the lock is held there is no other, so its holder must not

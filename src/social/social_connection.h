@@ -39,5 +39,5 @@ private:
     SessionRenewal& renewal_;
     SocialApi& api_;
     Vault& vault_;
-    OneAtATime activity_;      // held for one request about the activity; nobody waits for a renewal under it
+    OneAtATime activity_; // held for one request about the activity; nobody waits for a renewal under it
 };

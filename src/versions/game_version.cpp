@@ -23,7 +23,8 @@ bool is_before_first_release(std::string_view version) {
 
 /// "13w24a": year, week and a letter.
 bool is_snapshot(std::string_view version) {
-    return version.size() > 5 && version[2] == 'w' && parse_part(version.substr(0, 2)) && parse_part(version.substr(3, 2));
+    return version.size() > 5 && version[2] == 'w' && parse_part(version.substr(0, 2)) &&
+           parse_part(version.substr(3, 2));
 }
 
 /// Nothing when the version's name doesn't tell.

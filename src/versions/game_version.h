@@ -43,6 +43,6 @@ std::optional<std::uint32_t> java_major_ceiling(std::string_view version);
 /// the version's record asks for: never less is used.
 std::uint32_t required_java_major(const Profile& profile, std::optional<std::uint32_t> record_major = {});
 JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record_major = {});
-/// The same for the game itself, once its record is read. Games made for Java 8 die at their start with a later
-/// one, whose libjawt.so lacks what LWJGL 2 needs; they get another only when the user has chosen it.
+/// The same for the game itself, once its record is read. Games made for Java 8 die at their start with a
+/// later one, whose libjawt.so lacks what LWJGL 2 needs; they get another only when the user has chosen it.
 JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t> record_major);

@@ -114,8 +114,9 @@ TEST_F(TorvaneSignInTest, WaitsForTheBrowserForALimitedTime) {
 
     const LoginStart stopped = sign_in.start_torvane_login(accepted);
     std::stop_source stop;
-    auto waiting =
-        std::async(std::launch::async, [&] { sign_in.await_account(stopped.sessionId, generation.maker.now(), stop.get_token()); });
+    auto waiting = std::async(std::launch::async, [&] {
+        sign_in.await_account(stopped.sessionId, generation.maker.now(), stop.get_token());
+    });
     stop.request_stop();
     EXPECT_THROW(waiting.get(), Stopped);
 }

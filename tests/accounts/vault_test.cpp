@@ -86,9 +86,13 @@ TEST_F(VaultTest, WhatCannotBeReadIsLeftAlone) {
              digit = digit == 'A' ? 'B' : 'A';
              write_file_atomic(vault_file, changed);
          }},
-        {"a later version with other members", "Vault-Version 3 wird nicht unterstützt: Ein neuerer Launcher hat vault.dat geschrieben. Bitte aktualisiere diesen.",
+        {"a later version with other members",
+         "Vault-Version 3 wird nicht unterstützt: Ein neuerer Launcher hat vault.dat geschrieben. Bitte "
+         "aktualisiere diesen.",
          [&] { write_file_atomic(vault_file, R"({"version":3,"sealed":[]})"); }},
-        {"a later version", "Vault-Version 2 wird nicht unterstützt: Ein neuerer Launcher hat vault.dat geschrieben. Bitte aktualisiere diesen.",
+        {"a later version",
+         "Vault-Version 2 wird nicht unterstützt: Ein neuerer Launcher hat vault.dat geschrieben. Bitte "
+         "aktualisiere diesen.",
          [&] { write_vault_by_hand("{}", "", 2); }},
         {"a wrong nonce", "Ungültige Nonce-Länge im Vault",
          [&] { write_vault_by_hand("{}", std::string(11, 'n')); }},

@@ -200,3 +200,31 @@ TEST(Page, SurvivesAPageThatStopsReading) {
     }
     close(out[1]);
 }
+
+TEST(Page, TheLastOfManyCallsThatSetOneThingWins) {
+    TemporaryFolder folder;
+    Program program(folder);
+    json::Value profile =
+        *json::parse(program.call("create_profile", {{"name", "p"}, {"version", "1"}, {"loader", "vanilla"}}))
+             .find("ok");
+    const std::filesystem::path file =
+        folder / "data/torvane-launcher/profiles" / profile.text_at("id") / ".minecraft/a.txt";
+    write_file_atomic(file, "");
+    std::string calls;
+    const auto add = [&](const char* command, json::Object arguments) {
+        calls += json::write_compact_json(
+                     json::Value(json::Object{{"id", 1}, {"command", command}, {"args", arguments}})) +
+                 "\n";
+    };
+    for (int i = 0; i <= 40; ++i) {
+        profile["name"] = "name " + std::to_string(i);
+        add("update_profile", {{"profile", profile}});
+        add("write_profile_file", {{"profileId", profile.text_at("id")},
+                                   {"relativePath", "a.txt"},
+                                   {"content", std::to_string(i)}});
+    }
+    program.send(calls);
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(read_file(file), "40");
+    EXPECT_NE(Program(folder).call("get_profiles").find("name 40"), std::string::npos);
+}

@@ -33,12 +33,12 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
               R"([{"version":"0.26.0","stable":true},{"version":"0.26.0-beta.3","stable":true},)"
               R"({"version":"0.25.1","stable":true}])");
 
-    serve_repositories(
-        "<versions><version>1.20.1-47.2.0</version>\n<version>1.20.10-1</version>"
-        "<version>1.20.1-47.2.1</version><version>1.7.10-10.13-1.7.10</version>"
-        "<version>1.12.2-14.23.5.2860</version><version>1.12.2-14.23.5.999</version><version>1.12.2-14.23.5.2859</version><version>1.20.1-",
-        "<version>20.4.0-beta</version><version>21.0.1</version><version>20.4.237</version>"
-        "<version>26.1.0.5</version><version>26.1.1.7</version>");
+    serve_repositories("<versions><version>1.20.1-47.2.0</version>\n<version>1.20.10-1</version>"
+                       "<version>1.20.1-47.2.1</version><version>1.7.10-10.13-1.7.10</version>"
+                       "<version>1.12.2-14.23.5.2860</version><version>1.12.2-14.23.5.999</"
+                       "version><version>1.12.2-14.23.5.2859</version><version>1.20.1-",
+                       "<version>20.4.0-beta</version><version>21.0.1</version><version>20.4.237</version>"
+                       "<version>26.1.0.5</version><version>26.1.1.7</version>");
     struct Case {
         std::string loader, game_version;
         std::vector<std::string> versions;

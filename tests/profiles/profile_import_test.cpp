@@ -97,6 +97,7 @@ TEST_F(ProfileImportTest, PutsEachFileInItsPlaceAndNamesTheRest) {
                   "settings/servers.dat",
                   "settings/a/b.dat",
                   "config/../x",
+                  "config/..\\x\n",
                   "config/a:b",
                   "config/empty/",
                   "worlds/W/level.dat",
@@ -112,15 +113,15 @@ TEST_F(ProfileImportTest, PutsEachFileInItsPlaceAndNamesTheRest) {
                   "screenshots/line\nfeed.png"});
     const Profile profile = import();
     EXPECT_EQ(profile.loader, ModLoader::quilt);
-    EXPECT_EQ(files_of(profile), (Files{"config/A", "config/a", "mods/a..b.jar", "mods/a.jar",
-                                        "saves/U/level.dat", "saves/W/level.dat", "servers.dat"}));
+    EXPECT_EQ(files_of(profile),
+              (Files{"config/A", "config/a", "config/a:b", "mods/a..b.jar", "mods/a.jar", "mods/con.jar",
+                     "saves/U/level.dat", "saves/W/level.dat", "screenshots/line\nfeed.png", "servers.dat"}));
     EXPECT_EQ(read_file(game_dir(profile) / "mods/a.jar"), "game/mods/a.jar"); // the last one counts
     EXPECT_TRUE(fs::is_directory(game_dir(profile) / "config/empty"));
     EXPECT_NE(
         read_file(data / "logs/launcher.log")
-            .find(
-                R"(ohne die unzulässigen Einträge (6): ["mods/sub/c.jar","mods/con.jar","settings/a/b.dat","config/../x",)"
-                R"("config/a:b","screenshots/line\nfeed.png"])"),
+            .find(R"(ohne die unzulässigen Einträge (4): ["mods/sub/c.jar","settings/a/b.dat","config/../x",)"
+                  R"("config/..\\x\n"])"),
         std::string::npos);
 }
 
@@ -139,6 +140,9 @@ TEST_F(ProfileImportTest, LeavesNothingBehindWhenItFails) {
          [&] { make_archive({}, replace_all(plain_manifest, "torvane-pack-v9", "other-pack-v1")); },
          no_format},
         {"damaged manifest", [&] { make_archive({}, "{"); }, "EOF while parsing"},
+        {"a name without end",
+         [&] { make_archive({}, replace_all(plain_manifest, "\"N", "\"" + std::string(1 << 20, 'N'))); },
+         "Keine gültige Torvane-Pack-Datei (die Angaben zum Profil sind zu groß)."},
         {"checksums",
          [&] {
              make_archive({"mods/b", "mods/a", "x"}, start + R"("checksums":{"mods/gone":"","mods/a":")" +

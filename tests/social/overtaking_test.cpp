@@ -77,7 +77,8 @@ TEST_F(OvertakingTest, AnEmptyRefreshTokenReplacesNoGoodOne) {
     sign_in_with_maker(torvane, "anna");
     const SavedAccounts before = stored();
     quit();
-    internet.answer(host, "/api/oauth/token", PretendedAnswer{.body = R"({"access_token":"a","refresh_token":""})"});
+    internet.answer(host, "/api/oauth/token",
+                    PretendedAnswer{.body = R"({"access_token":"a","refresh_token":""})"});
     EXPECT_NE(error_of([&] { sign_in_with_maker(torvane, "ben"); }), "");
     internet.answer(host, "/api/users/@me", PretendedAnswer{.status = 500});
     call("social_connect");

@@ -83,11 +83,14 @@ TEST(GameVersion, ChoosesJava) {
 }
 
 TEST(GameVersion, PlaysOldGamesWithJava8UnlessTheUserChoseAnother) {
-    const std::tuple<const char*, std::optional<std::uint32_t>, std::optional<std::uint32_t>, JavaRange> cases[] = {
-        {"1.12.2", none, 8, {8, 8}},   {"1.6.4", none, none, {8, 8}},    {"19w14a", none, 8, {8, 8}},
-        {"13w24a", none, none, {8, 8}}, {"1.12.2", 17, 8, {17, 17}},      {"1.12.2", 21, 8, {8, 8}},
-        {"24w14a", none, 21, {21, none}}, {"1.20.4", none, none, {17, 21}}, {"homemade", none, none, {21, none}},
-    };
+    const std::tuple<const char*, std::optional<std::uint32_t>, std::optional<std::uint32_t>, JavaRange>
+        cases[] = {
+            {"1.12.2", none, 8, {8, 8}},          {"1.6.4", none, none, {8, 8}},
+            {"19w14a", none, 8, {8, 8}},          {"13w24a", none, none, {8, 8}},
+            {"1.12.2", 17, 8, {17, 17}},          {"1.12.2", 21, 8, {8, 8}},
+            {"24w14a", none, 21, {21, none}},     {"1.20.4", none, none, {17, 21}},
+            {"homemade", none, none, {21, none}},
+        };
     for (const auto& [version, wished, record, range] : cases)
         EXPECT_EQ(java_range_to_play(profile(version, wished), record), range) << version;
 }

@@ -53,8 +53,8 @@ private:
     unsigned count_ = 0;
 };
 
-/// A Huffman code. Each block brings its own and may be a few bytes long, so it has to be quick to make: a small
-/// table tells the short codes, and the rare long ones are counted out bit by bit.
+/// A Huffman code. Each block brings its own and may be a few bytes long, so it has to be quick to make: a
+/// small table tells the short codes, and the rare long ones are counted out bit by bit.
 class Code {
 public:
     Code() = default;
@@ -227,7 +227,8 @@ private:
             }
         }
         if (lengths.size() > literal_count + distance_count) corrupt();
-        own_codes_ = {Code(std::span(lengths).first(literal_count)), Code(std::span(lengths).subspan(literal_count))};
+        own_codes_ = {Code(std::span(lengths).first(literal_count)),
+                      Code(std::span(lengths).subspan(literal_count))};
         codes_ = &own_codes_;
     }
 

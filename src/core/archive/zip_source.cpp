@@ -130,5 +130,6 @@ private:
 
 std::unique_ptr<ArchiveSource> open_zip(Descriptor file, std::stop_token stop) {
     ZipDirectory directory(file.number());
-    return std::make_unique<ZipSource>(std::make_shared<Descriptor>(std::move(file)), std::move(directory), stop);
+    return std::make_unique<ZipSource>(std::make_shared<Descriptor>(std::move(file)), std::move(directory),
+                                       stop);
 }

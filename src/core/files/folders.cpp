@@ -4,6 +4,7 @@
 #include "core/error.h"
 #include "core/files/files.h"
 #include "core/tasks/tasks.h"
+#include "core/text/text.h"
 
 #include <algorithm>
 #include <dirent.h>
@@ -49,6 +50,8 @@ void walk_into(const std::filesystem::path& folder, const std::string& prefix, T
             trail.push_back(place);
             walk_into(folder / entry.name, path + "/", trail, walk, stop);
             trail.pop_back();
+        } else if (entry.link_error != 0 && walk.broken_link) {
+            walk.broken_link(entry, path);
         }
     }
 }
@@ -67,17 +70,24 @@ bool is_taken(const std::filesystem::path& path) {
 constexpr const char* in_making = ".torvane-in-making-"; // and an id
 constexpr const char* inner_folder = "folder";
 
-/// Removes what launchers were filling when they were killed. It is a copy of what lies elsewhere, and
-/// nobody's any more: whoever fills a folder has locked it before the inner one is there.
-void remove_left_in_making(const std::filesystem::path& parent) {
-    for (const FolderEntry& entry : list_folder(parent)) {
-        if (!entry.name.starts_with(in_making) || entry.kind != FolderEntry::Kind::folder) continue;
-        const std::filesystem::path left = parent / entry.name;
-        const Descriptor folder(open(left.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (folder.number() < 0 || flock(folder.number(), LOCK_EX | LOCK_NB) != 0) continue;
-        std::error_code ignored;
-        if (is_taken(left / inner_folder)) std::filesystem::remove_all(left, ignored);
-    }
+/// Whoever sees a copy may delete the original at once. Some disks tell only now that they are full.
+void flush_all_below(const std::filesystem::path& folder, const std::stop_token& stop) {
+    std::vector<std::string> paths = {"."};
+    FolderWalk walk;
+    walk.file = [&](const FolderEntry& entry, const std::string& path) {
+        if (!entry.is_link) paths.push_back(path);
+    };
+    walk.enter = [&](const FolderEntry& entry, const std::string& path) {
+        walk.file(entry, path);
+        return !entry.is_link;
+    };
+    walk_folder(folder, walk, stop);
+    constexpr std::size_t at_once = 32; // the disk serves those who wait together in one go
+    for_each_parallel(paths, at_once, stop, [&](const std::string& path, std::stop_token) {
+        // Some file systems can't flush folders.
+        if (fsync(open_file(folder / path, O_RDONLY).number()) != 0 && errno != EINVAL)
+            throw SystemError(errno);
+    });
 }
 
 } // namespace
@@ -127,16 +137,19 @@ std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
     std::vector<FolderEntry> entries;
     for (errno = 0; const dirent* found = readdir(listing.get()); errno = 0) {
         const std::string_view name = found->d_name;
-        if (name == "." || name == "..") continue;
+        if (name == "." || name == ".." || name.starts_with(in_making)) continue;
         struct stat status {};
-        if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+            if (errno == ENOENT) continue; // gone this very moment
+            throw SystemError(errno);
+        }
         FolderEntry& entry = entries.emplace_back();
         entry.name = name;
         entry.size = static_cast<std::uint64_t>(status.st_size);
         entry.modified_at = static_cast<std::uint64_t>(std::max<std::int64_t>(status.st_mtime, 0));
         entry.is_link = S_ISLNK(status.st_mode);
         // A link that leads nowhere stays one of the kind `other`.
-        if (entry.is_link) fstatat(descriptor, found->d_name, &status, 0);
+        if (entry.is_link && fstatat(descriptor, found->d_name, &status, 0) != 0) entry.link_error = errno;
         entry.kind = kind_of(status);
         entry.device = status.st_dev;
         entry.inode = status.st_ino;
@@ -177,27 +190,36 @@ void copy_content(const std::filesystem::path& source, int target, const std::st
     }
 }
 
-void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
-                           std::stop_token stop) {
+void copy_folder_recursive(
+    const std::filesystem::path& source, const std::filesystem::path& target, std::stop_token stop,
+    const std::function<bool(const FolderEntry& entry, const std::string& path)>& leaves_out) {
     create_folders(target);
     const Place own = place_of(target);
     std::vector<std::string> files;
+    const auto is_wanted = [&](const FolderEntry& entry, const std::string& path) {
+        return !leaves_out || !leaves_out(entry, path);
+    };
     FolderWalk walk;
     walk.enter = [&](const FolderEntry& folder, const std::string& path) {
         // A link in the source may lead to where the copy grows.
-        if (Place(folder.device, folder.inode) == own) return false;
+        if (Place(folder.device, folder.inode) == own || !is_wanted(folder, path)) return false;
         create_folders(target / path);
         return true;
     };
-    walk.file = [&](const FolderEntry&, const std::string& path) { files.push_back(path); };
+    walk.file = [&](const FolderEntry& file, const std::string& path) {
+        if (is_wanted(file, path)) files.push_back(path);
+    };
+    walk.broken_link = [&](const FolderEntry& link, const std::string& path) {
+        if (is_wanted(link, path))
+            throw Error(to_valid_utf8(path) + ": " + SystemError(link.link_error).what());
+    };
     walk_folder(source, walk, stop);
 
     constexpr std::size_t copies_at_once = 4;
     for_each_parallel(files, copies_at_once, stop, [&](const std::string& path, std::stop_token inner) {
-        const Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
+        Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
         copy_content(source / path, copy.number(), inner);
-        // Whoever sees the copy may delete the original at once. Some disks tell only now that they are full.
-        if (fdatasync(copy.number()) != 0) throw SystemError(errno);
+        if (const int error = copy.close()) throw SystemError(error);
     });
 }
 
@@ -231,13 +253,32 @@ FolderInMaking::~FolderInMaking() {
     std::filesystem::remove_all(hidden_, ignored);
 }
 
-std::string FolderInMaking::appear_as(const std::string& name) {
+std::string FolderInMaking::appear_as(const std::string& name, std::stop_token stop) {
+    flush_all_below(path_, stop);
     for (std::uint64_t number = 1;; ++number) {
         const std::string free_name = number == 1 ? name : name + " (" + std::to_string(number) + ")";
         const std::filesystem::path target = parent_ / free_name;
         if (is_taken(target)) continue;
-        if (rename(path_.c_str(), target.c_str()) == 0) return free_name;
+        if (rename(path_.c_str(), target.c_str()) == 0) {
+            fsync(Descriptor(open(parent_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).number());
+            return free_name;
+        }
         // Somebody may have taken the name this very moment.
         if (errno != EEXIST && errno != ENOTEMPTY && errno != ENOTDIR) throw SystemError(errno);
+    }
+}
+
+// Such a folder is a copy of what lies elsewhere, and nobody's any more: whoever fills one has locked it
+// before the inner one is there.
+void remove_left_in_making(const std::filesystem::path& parent) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::filesystem::path& left = entry->path();
+        if (!left.filename().native().starts_with(in_making)) continue;
+        const Descriptor folder(open(left.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (folder.number() < 0 || flock(folder.number(), LOCK_EX | LOCK_NB) != 0) continue;
+        std::error_code ignored;
+        if (is_taken(left / inner_folder)) std::filesystem::remove_all(left, ignored);
     }
 }

@@ -32,13 +32,14 @@ struct FolderEntry {
     std::string name;        // as the disk has it; to_valid_utf8 makes it text
     Kind kind = Kind::other; // of what a link leads to, when it is one
     bool is_link = false;
+    int link_error = 0;                  // why a link leads nowhere
     std::uint64_t size = 0;              // the entry's own: a link's size is that of the link
     std::uint64_t modified_at = 0;       // the entry's own, in Unix seconds; 0 before 1970
     std::uint64_t device = 0, inode = 0; // the same for two names of one thing
 };
 
-/// The entries in the disk's order; those that can't be looked at are left out. Throws SystemError when the
-/// folder can't be listed.
+/// The entries in the disk's order, without folders in making. Throws SystemError when the folder can't be
+/// listed or entered.
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder);
 
 /// What a walk does. Paths are those inside the walked folder, with "/".
@@ -46,6 +47,8 @@ struct FolderWalk {
     /// Called for each folder before what lies in it; false passes over it.
     std::function<bool(const FolderEntry& folder, const std::string& path)> enter;
     std::function<void(const FolderEntry& file, const std::string& path)> file;
+    /// Called for a link that leads nowhere, as one to an unplugged disk does.
+    std::function<void(const FolderEntry& link, const std::string& path)> broken_link;
     /// Folders that can't be listed count as empty; else they end the walk.
     bool passes_over_unreadable = false;
 };
@@ -58,9 +61,11 @@ std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token s
 /// kernel copies them. Throws SystemError.
 void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop = {});
 
-/// Copies a folder with everything below it into a new or empty one.
-void copy_folder_recursive(const std::filesystem::path& source, const std::filesystem::path& target,
-                           std::stop_token stop = {});
+/// Copies a folder with everything below it into a new or empty one, but for the entries that are to be left
+/// out. What can't be reached is an error.
+void copy_folder_recursive(
+    const std::filesystem::path& source, const std::filesystem::path& target, std::stop_token stop = {},
+    const std::function<bool(const FolderEntry& entry, const std::string& path)>& leaves_out = {});
 
 /// Copies one file to a place where nothing is yet; throws SystemError (EEXIST) otherwise. The new file
 /// appears whole or not at all.
@@ -68,7 +73,7 @@ void copy_file_to_free_name(const std::filesystem::path& source, const std::file
                             std::stop_token stop = {});
 
 /// A folder that is filled out of sight and then appears whole under its name. Dropped before that, it is
-/// gone with all that it holds; what a killed launcher leaves goes when the next one is made beside it.
+/// gone with all that it holds; what a killed launcher leaves is for remove_left_in_making.
 class FolderInMaking {
 public:
     /// Missing parents are made.
@@ -77,10 +82,15 @@ public:
     ~FolderInMaking();
 
     const std::filesystem::path& path() const { return path_; }
-    /// Gives the name that it got: the wanted one, or "<name> (2)", "<name> (3)", ... when that is taken.
-    std::string appear_as(const std::string& name);
+    /// Flushes all that it holds to the disk first. Gives the name that it got: the wanted one, or "<name>
+    /// (2)",
+    /// "<name> (3)", ... when that is taken.
+    std::string appear_as(const std::string& name, std::stop_token stop = {});
 
 private:
     std::filesystem::path parent_, hidden_, path_;
     Descriptor lock_; // on the hidden folder, as long as this lives
 };
+
+/// Removes the folders that killed launchers were filling in this one.
+void remove_left_in_making(const std::filesystem::path& parent);

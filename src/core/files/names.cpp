@@ -60,6 +60,12 @@ void validate_relative_path(std::string_view path) {
     if (!is_safe_relative_path(path)) throw Error(std::string(unsafe_relative_path));
 }
 
+bool stays_inside(std::string_view path) {
+    if (path.find_first_of(std::string_view("\\\0", 2)) != std::string_view::npos) return false;
+    return std::ranges::none_of(split(path, '/'),
+                                [](std::string_view part) { return is_one_of(part, "", ".", ".."); });
+}
+
 std::optional<fs::path> child_inside(const fs::path& folder, std::string_view name) {
     std::optional<fs::path> path = path_inside(folder, name);
     if (!path || *path != folder / name || path->parent_path() != folder) return std::nullopt;

@@ -2,6 +2,7 @@
 //
 //   path_inside            a loosely written path: an entry of an archive, a path in a service's answer
 //   is_safe_relative_path  a path that travels between machines and is compared as text: exports, shares
+//   stays_inside           a path of our own archives, which comes back as it was, odd names too
 //   child_inside           one name from a service's answer: a version's id, a mod's file
 //   check_file_name        one name from the page: a world, a log, a screenshot
 //
@@ -22,6 +23,10 @@ bool is_safe_relative_path(std::string_view path);
 /// Throws `unsafe_relative_path` for every other.
 void validate_relative_path(std::string_view path);
 inline constexpr std::string_view unsafe_relative_path = "Unsicherer relativer Pfad";
+
+/// A path with "/" alone, none of whose parts is empty, "." or "..". Whatever else this system can store
+/// passes.
+bool stays_inside(std::string_view path);
 
 /// The file or folder of this name directly in `folder`, or nothing when the name leads anywhere else.
 std::optional<std::filesystem::path> child_inside(const std::filesystem::path& folder, std::string_view name);

@@ -45,7 +45,8 @@ std::optional<Refusal> check_request_allowed(RequestGuardState& state, const Req
     if (state.requests_in_flight.contains(keys.request)) return Refusal{"Diese Anfrage läuft bereits."};
 
     HostRequestState& host = state.hosts[keys.host];
-    std::erase_if(host.recent, [&](std::uint64_t admitted) { return admitted + 60 <= now || admitted > now; });
+    std::erase_if(host.recent,
+                  [&](std::uint64_t admitted) { return admitted + 60 <= now || admitted > now; });
     bool sign_in = is_auth_service_host(keys.host);
     const Limits& limits = sign_in ? sign_in_limits : general_limits;
     bool counted = sign_in || load == Load::request;

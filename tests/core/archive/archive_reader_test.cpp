@@ -388,7 +388,9 @@ TEST_F(ArchiveReading, SaysWhatIsWrongWithATar) {
 /// A tar with one sparse file of 2,000 bytes, of which these stretches of 512 bytes hold data.
 std::string sparse_tar(const std::vector<unsigned>& offsets) {
     std::string header(512, '\0');
-    const auto put = [&](std::size_t at, std::size_t value) { std::snprintf(&header[at], 12, "%011zo", value); };
+    const auto put = [&](std::size_t at, std::size_t value) {
+        std::snprintf(&header[at], 12, "%011zo", value);
+    };
     header.replace(0, 6, "sparse").replace(100, 7, "0000644").replace(156, 1, "S").replace(257, 7, "ustar  ");
     put(124, 512 * offsets.size());
     for (std::size_t i = 0; i < offsets.size(); ++i) {

@@ -140,7 +140,9 @@ TEST_F(WebTest, NoPauseHasMoreLeftThanItsLength) {
     internet.answer("login.live.com", "/*", PretendedAnswer{.status = 500});
     get("https://login.live.com/token");
     clock.set(today);
-    const auto after_restart = [&] { return http::Web({}, clock, log, pause_file).longest_auth_host_pause(); };
+    const auto after_restart = [&] {
+        return http::Web({}, clock, log, pause_file).longest_auth_host_pause();
+    };
     EXPECT_EQ(after_restart(), 30u);
     clock.advance(31s);
     EXPECT_EQ(after_restart(), std::nullopt);

@@ -1,0 +1,120 @@
+// Worlds and profiles on their way out and back: nothing is lost on the quiet, and no token goes along.
+#include "core/archive/archive.h"
+#include "core/files/files.h"
+#include "stand_ins/launcher_fixture.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Files = std::vector<std::string>;
+
+class TravelTest : public LauncherTest {
+protected:
+    const std::string id = create_profile("p");
+    const fs::path game = game_dir(id), world = game / "saves/W";
+    const std::string zip = folder / "out.zip";
+
+    TravelTest() { put_file(world / "level.dat"); }
+
+    std::string export_profile() {
+        return call_text(
+            "export_profile_cmd",
+            {{"profileId", id}, {"outputPath", zip}, {"options", json::Object{{"includeWorlds", true}}}});
+    }
+    std::string export_world() {
+        return call_text("export_world", {{"profileId", id}, {"worldName", "W"}, {"outputPath", zip}});
+    }
+    std::string copy_world() {
+        return call_text(
+            "copy_world_to_profile",
+            {{"srcProfileId", id}, {"worldName", "W"}, {"dstProfileId", id}, {"dstName", "Copy"}});
+    }
+    Files exported() {
+        Files names;
+        for (ArchiveReader reader(zip); const auto entry = reader.next();) names.push_back(entry->name);
+        return names;
+    }
+};
+
+} // namespace
+
+TEST_F(TravelTest, NamesThatOnlyOtherSystemsDislikeComeBack) {
+    for (const std::string name : {"Insel 2.", "Aux", "A: B", "a..b"})
+        put_file(game / "saves" / name / "level.dat");
+    put_file(game / "config/servers/host:25565.json");
+    put_file(game / "config" / std::string(200, 'a') / std::string(200, 'b'));
+    put_file(world / "a:b");
+    ASSERT_EQ(export_profile(), "null");
+    EXPECT_EQ(files_below(game_dir(run("import_profile_cmd", {{"zipPath", zip}}).text_at("id"))),
+              files_below(game));
+
+    ASSERT_EQ(export_world(), "null");
+    run("import_world", {{"profileId", id}, {"zipPath", zip}});
+    EXPECT_EQ(files_below(game / "saves/W (2)"), files_below(world));
+}
+
+TEST_F(TravelTest, WhatCannotTravelFailsWithItsName) {
+    for (const std::string name : {"ends\\", "\xff"}) {
+        put_file(world / ("odd " + name));
+        for (const std::string& error : {export_profile(), export_world()})
+            EXPECT_TRUE(error.starts_with("Datei kann nicht exportiert werden: ") &&
+                        error.find("W/odd ") != error.npos)
+                << error;
+        fs::remove(world / ("odd " + name));
+    }
+    fs::create_symlink("/unplugged/region", world / "region");
+    for (const std::string& error : {export_profile(), export_world(), copy_world()})
+        EXPECT_NE(error.find("region"), std::string::npos) << error;
+    EXPECT_FALSE(fs::exists(zip));
+    EXPECT_EQ(files_below(game / "saves"), (Files{"W/level.dat", "W/region"}));
+}
+
+TEST_F(TravelTest, TokensStayWhateverLeadsToThem) {
+    put_file(game / ".torvane/session.json", "a token");
+    put_file(game / ".torvane-launch-args-1", "a token");
+    sign_in("anna");
+    fs::create_symlink(game / ".torvane", world / "folder");
+    fs::create_symlink(game / ".torvane-launch-args-1", world / "arguments");
+    fs::create_hard_link(game / ".torvane/session.json", world / "second name");
+    fs::create_symlink(data_dir / "vault.dat", world / "accounts");
+    fs::create_directories(game / "logs");
+    fs::create_symlink(game / ".torvane/session.json", game / "logs/a.log");
+
+    ASSERT_EQ(export_profile(), "null");
+    EXPECT_EQ(exported(), (Files{"worlds/W/level.dat", "profile.json"}));
+    ASSERT_EQ(export_world(), "null");
+    EXPECT_EQ(exported(), Files{"W/level.dat"});
+    ASSERT_EQ(copy_world(), "\"Copy\"");
+    EXPECT_EQ(files_below(game / "saves/Copy"), Files{"level.dat"});
+
+    const json::Value refusal = "Sitzungs- oder Zugangsdaten werden nicht übertragen";
+    for (const char* path : {".torvane/session.json", ".torvane-launch-args-1", "saves/W/folder/session.json",
+                             "saves/W/second name"})
+        EXPECT_EQ(call("read_profile_file", {{"profileId", id}, {"relativePath", path}}), refusal) << path;
+    EXPECT_EQ(call("read_profile_log", {{"profileId", id}, {"filename", "a.log"}}), refusal);
+    EXPECT_EQ(call("import_profile_files", {{"profileId", id},
+                                            {"relativePath", ""},
+                                            {"sources", json::Array{(world / "second name").string()}}}),
+              refusal);
+}
+
+TEST_F(TravelTest, WhatAKilledImportLeftIsNeverSeenAndGoesAtTheNextStart) {
+    const std::string before = call_text("profile_file_tree", {{"profileId", id}});
+    const fs::path left[] = {game / "saves/.torvane-in-making-1", data_dir / "profiles/.torvane-in-making-2"};
+    for (const fs::path& hidden : left) put_file(hidden / "folder/level.dat");
+    EXPECT_EQ(call_text("profile_file_tree", {{"profileId", id}}), before);
+    quit();
+    launcher();
+    EXPECT_TRUE(eventually([&] { return !fs::exists(left[0]) && !fs::exists(left[1]); }));
+}
+
+TEST_F(TravelTest, AProfileInsideSomethingElseTakesNothingAlong) {
+    for (const fs::path& inside : {world, data_dir / "minecraft/versions/1.20.4", data_dir / "java/jre-21"}) {
+        put_file(inside / "kept");
+        const std::string lodger = create_profile("lodger", {{"gameDir", inside.string()}});
+        const std::string error = call_text("delete_profile", {{"profileId", lodger}, {"deleteFiles", true}});
+        EXPECT_TRUE(error.starts_with("Der Spielordner wird nicht gelöscht")) << error;
+        EXPECT_TRUE(fs::exists(inside / "kept"));
+    }
+}

@@ -46,6 +46,9 @@ TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {
     EXPECT_EQ(folder_size(folder / "source"), 10u);
     EXPECT_EQ(folder_size(folder / "missing"), 0u);
 
+    EXPECT_EQ(error_of([&] { copy_folder_recursive(folder / "source", folder / "half"); }),
+              "broken: No such file or directory (os error 2)");
+    fs::remove(folder / "source/broken");
     copy_folder_recursive(folder / "source", folder / "copy");
     EXPECT_EQ(names_in(folder / "copy"),
               (std::vector<std::string>{".hidden", "a", "a/one", "empty", "link", "link/two"}));

@@ -38,6 +38,7 @@ public:
 
     std::optional<ArchiveEntry> next() override {
         left_ = 0;
+        in_last_hole_ = false;
         while (archive_entry* const found = archive_->next()) {
             ArchiveEntry entry = describe(found);
             left_ = entry.size.value_or(0);
@@ -56,8 +57,9 @@ public:
     }
 
     std::size_t read(char* into, std::size_t size) override {
-        std::size_t count = archive_->read(into, size);
-        if (count == 0) {
+        std::size_t count = in_last_hole_ ? 0 : archive_->read(into, size);
+        in_last_hole_ = count == 0;
+        if (in_last_hole_) {
             // The library doesn't fill the hole that a sparse file ends with.
             count = static_cast<std::size_t>(std::min<std::uint64_t>(size, left_));
             std::fill_n(into, count, '\0');
@@ -109,6 +111,7 @@ private:
     Unpack unpack_;
     std::stop_token stop_;
     std::uint64_t left_ = 0; // of the entry
+    bool in_last_hole_ = false;
     std::unique_ptr<LibraryArchive> archive_;
 };
 

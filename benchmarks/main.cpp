@@ -9,7 +9,7 @@ int main(int count, char** arguments) {
     const std::pair<std::string_view, void (*)()> measures[] = {
         {"profiles", measure_profiles},     {"records", measure_records},
         {"downloads", measure_downloads},   {"first installation", measure_first_installation},
-        {"game start", measure_game_start},
+        {"game start", measure_game_start}, {"sharing", measure_sharing},
     };
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
     for (auto [name, measure] : measures) {

@@ -19,6 +19,7 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
 
 void measure_profiles();
+void measure_sharing();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();

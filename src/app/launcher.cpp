@@ -43,6 +43,7 @@ Launcher::~Launcher() { base_.tasks.stop(); }
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
     remove_left_argument_files(rooms_->profiles.store);
+    rooms_->sharing.drafts.remove_unfinished();
     base_.tasks.start(
         [this](std::stop_token stop) { remove_left_profiles_and_worlds(rooms_->profiles.store, stop); });
 

@@ -22,7 +22,7 @@ Rooms::Rooms(Foundation& base)
 
     // packs
 
-    // sharing
+    , sharing(base, settings, profiles, accounts, social)
 
     // integrations
 

@@ -11,6 +11,7 @@
 #include "platform/room.h"
 #include "profiles/room.h"
 #include "settings/room.h"
+#include "sharing/room.h"
 #include "social/room.h"
 #include "store/room.h"
 #include "versions/room.h"
@@ -37,7 +38,7 @@ struct Rooms {
 
     // packs
 
-    // sharing
+    sharing::Room sharing;
 
     // integrations
 

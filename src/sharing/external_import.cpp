@@ -1,0 +1,142 @@
+#include "sharing/external_import.h"
+
+#include "core/error.h"
+#include "core/files/folders.h"
+#include "core/text/text.h"
+#include "profiles/profile_in_making.h"
+#include "sharing/external_formats.h"
+#include "sharing/share_checks.h"
+
+namespace fs = std::filesystem;
+
+namespace sharing {
+namespace {
+
+struct ExternalImportProgress {
+    std::size_t current = 0;
+    std::size_t total = 0;
+    std::string currentName;
+    bool finished = false;
+    bool cancelled = false;
+};
+
+} // namespace
+} // namespace sharing
+
+template <>
+struct json::Describe<sharing::ExternalImportProgress> {
+    using R = sharing::ExternalImportProgress;
+    static constexpr Field fields[] = {
+        field<&R::current>(),  field<&R::total>(),     field<&R::currentName>(),
+        field<&R::finished>(), field<&R::cancelled>(),
+    };
+    static constexpr Info info{"ExternalImportProgress", fields};
+};
+
+namespace sharing {
+namespace {
+
+std::string checked_version(const std::optional<std::string>& version, const std::string& what) {
+    if (!version || version->empty()) throw Error("Die " + what + " der Instanz ist nicht bekannt");
+    if (!is_valid_version(*version)) throw Error("Die " + what + " der Instanz ist ungültig: " + *version);
+    return *version;
+}
+
+Profile profile_record_for(const Profiles& profiles, const ExternalInstance& instance) {
+    const std::optional<ModLoader> loader = loader_named(instance.loader.value_or("vanilla"));
+    if (!loader) throw Error("Der Mod-Loader der Instanz wird nicht unterstützt: " + *instance.loader);
+    const std::string version = checked_version(instance.mcVersion, "Minecraft-Version");
+    std::optional<std::string> loader_version;
+    if (loader != ModLoader::vanilla)
+        loader_version = checked_version(instance.loaderVersion, "Loader-Version");
+    const std::string name =
+        trim(instance.name).empty() ? fs::path(instance.instancePath).filename().native() : instance.name;
+    return profiles.new_profile_record(name, version, *loader, loader_version);
+}
+
+/// The game directory, which is missing in an instance that was never played. One that is a link is refused
+/// rather than passed over: the user would take an empty profile for his instance.
+fs::path source_game_dir(const ExternalInstance& instance) {
+    const fs::path folder = instance.instancePath, game_dir = instance.gameDir;
+    std::error_code missing;
+    if (!fs::is_directory(folder, missing)) throw Error("Instanz nicht gefunden: " + instance.instancePath);
+    const bool is_link = game_dir != folder && entry_type(game_dir) == fs::file_type::symlink;
+    if (is_link || !lies_in(resolve_links(game_dir), resolve_links(folder))) {
+        throw Error("Der Spielordner ist verknüpft oder liegt außerhalb der Instanz: " + instance.gameDir);
+    }
+    return game_dir;
+}
+
+/// Like entry_type, but what is there and can't be looked at isn't taken for missing.
+bool is_a(fs::file_type type, const fs::path& path) {
+    std::error_code error;
+    const fs::file_type found = fs::symlink_status(path, error).type();
+    if (found == fs::file_type::none) throw SystemError(error.value());
+    return found == type;
+}
+
+void copy_categories(const fs::path& source, const fs::path& target, const ImportCategories& wanted,
+                     const std::stop_token& stop) {
+    const std::pair<bool, std::string_view> folders[] = {
+        {wanted.mods, "mods"},
+        {wanted.configs, "config"},
+        {wanted.worlds, "saves"},
+        {wanted.resourcepacks, "resourcepacks"},
+        {wanted.shaderpacks, "shaderpacks"},
+        {wanted.screenshots, "screenshots"},
+    };
+    create_folders(target);
+    for (const auto& [is_wanted, name] : folders) {
+        with_prefix(std::string(name) + " konnte nicht kopiert werden: ", [&] {
+            if (!is_wanted || !is_a(fs::file_type::directory, source / name)) return;
+            copy_folder_recursive(source / name, target / name, stop,
+                                  [](const FolderEntry& entry, const std::string&) { return entry.is_link; });
+        });
+    }
+    with_prefix("options.txt konnte nicht kopiert werden: ", [&] {
+        if (!wanted.options || !is_a(fs::file_type::regular, source / "options.txt")) return;
+        copy_file_to_free_name(source / "options.txt", target / "options.txt", stop);
+    });
+}
+
+ExternalImportResult import_instance(Profiles& profiles, const ExternalInstance& instance,
+                                     const ImportCategories& categories, const std::stop_token& stop) {
+    ExternalImportResult result{instance.instancePath, instance.name};
+    try {
+        const Profile record = profile_record_for(profiles, instance);
+        const fs::path source = source_game_dir(instance);
+        ProfileInMaking profile(profiles, record);
+        copy_categories(source, profile.game_dir(), categories, stop);
+        result.profileId = profile.store(stop).id;
+        result.success = true;
+    } catch (const Error& error) {
+        result.error = error.what();
+    }
+    return result;
+}
+
+} // namespace
+
+std::vector<ExternalImportResult> import_external_instances(Profiles& profiles, Events& events,
+                                                            const std::vector<ExternalInstance>& instances,
+                                                            const ImportCategories& categories,
+                                                            std::stop_token stop) {
+    auto tell = [&](const ExternalImportProgress& progress) {
+        events.send("external-import-progress", progress);
+    };
+    std::vector<ExternalImportResult> results;
+    for (const ExternalInstance& instance : instances) {
+        try {
+            if (stop.stop_requested()) throw Stopped();
+            tell({results.size() + 1, instances.size(), instance.name});
+            results.push_back(import_instance(profiles, instance, categories, stop));
+        } catch (const Stopped&) {
+            tell({results.size(), instances.size(), instance.name, true, true});
+            return results;
+        }
+    }
+    tell({results.size(), instances.size(), "", true});
+    return results;
+}
+
+} // namespace sharing

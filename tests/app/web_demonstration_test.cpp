@@ -35,7 +35,7 @@ TEST(BuiltLauncher, FollowsThreeRedirectsAndNoFourth) {
         PretendedMinecraft minecraft(internet);
         minecraft.publish();
         const std::string list = "/mc/game/version_manifest_v2.json";
-        auto answered = std::make_shared<int>(0);
+        auto answered = std::make_shared<std::atomic<int>>(0);
         const std::string whole = R"({"latest":{"release":"1.20.4","snapshot":"1.20.4"},"versions":[]})";
         internet.answer("piston-meta.mojang.com", list, [=](const PretendedRequest&) {
             if (++*answered > redirects) return PretendedAnswer{.body = whole};

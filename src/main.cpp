@@ -62,7 +62,7 @@ int main(int count, char** arguments) {
             end_like_the_page();
             const auto begin_work = [&] { launcher.resume_downloads(); };
             serve_page(launcher.commands(), launcher.events(), launcher.tasks(), begin_work, STDIN_FILENO,
-                       STDOUT_FILENO);
+                       STDOUT_FILENO, [&] { return launcher.exit_requested(); });
         }
         return 0;
     } catch (const std::exception& error) {

@@ -1,6 +1,7 @@
 #include "accounts/microsoft_sign_in_flow.h"
 
 #include "accounts/microsoft_services.h"
+#include "accounts/oauth_pair.h"
 #include "accounts/request_signature.h"
 #include "accounts/sign_in_answers.h"
 #include "accounts/sign_in_redirect.h"
@@ -117,8 +118,6 @@ std::string ask_user(const SignInWindow& window, const std::string& address, con
     return end->code;
 }
 
-std::string random_text() { return to_base64url(random_bytes(32)); }
-
 std::string upper_case_uuid() {
     std::string id = random_uuid();
     for (char& c : id) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
@@ -131,7 +130,7 @@ Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Event
                                std::stop_token stop) {
     const MicrosoftServices& at = MicrosoftServices::get();
     Requests requests(web, clock, stop);
-    const std::string state = random_text(), code_verifier = random_text();
+    const auto [state, code_verifier] = random_oauth_pair();
 
     const json::Value device =
         requests.post_signed("Device", at.xboxDevice,
@@ -144,14 +143,12 @@ Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Event
                               {"TokenType", "JWT"}});
     const std::string device_token = required(device.text_at("Token"));
 
-    Digest challenge(DigestKind::sha256);
-    challenge.add(code_verifier);
     const json::Value sign_in =
         requests.post_signed("Authenticate", at.xboxSisu + "/authenticate",
                              {{"AppId", at.clientId},
                               {"DeviceToken", device_token},
                               {"Offers", json::Array{at.xbox_scope(), "offline_access"}},
-                              {"Query", Object{{"code_challenge", to_base64url(challenge.bytes())},
+                              {"Query", Object{{"code_challenge", code_challenge(code_verifier)},
                                                {"code_challenge_method", "S256"},
                                                {"prompt", "select_account"},
                                                {"state", state}}},

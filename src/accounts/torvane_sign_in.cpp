@@ -1,5 +1,6 @@
 #include "accounts/torvane_sign_in.h"
 
+#include "accounts/oauth_pair.h"
 #include "accounts/torvane_tokens.h"
 #include "core/crypto/crypto.h"
 #include "core/http/address.h"
@@ -138,8 +139,6 @@ LoginStart TorvaneSignIn::start_torvane_login(const ConsentSubmission& consent) 
     session->id = random_uuid();
     session->consent = consent;
 
-    Digest challenge(DigestKind::sha256);
-    challenge.add(session->codeVerifier);
     std::string url =
         http::Address::parse(torvane_sign_in_address(environment_, "/api/oauth/authorize")).text;
     url += url.find('?') == std::string::npos ? '?' : '&';
@@ -148,7 +147,7 @@ LoginStart TorvaneSignIn::start_torvane_login(const ConsentSubmission& consent) 
                              {"redirect_uri", session->redirectUri},
                              {"scope", "openid profile"},
                              {"state", session->state},
-                             {"code_challenge", to_base64url(challenge.bytes())},
+                             {"code_challenge", code_challenge(session->codeVerifier)},
                              {"code_challenge_method", "S256"}});
     latest_ = session;
     return {session->id, url};

@@ -108,6 +108,7 @@ void Vault::write_kept_changes() {
 }
 
 void Vault::delete_vault_file() {
+    for (const auto& forget : forget_) forget();
     std::lock_guard lock(update_mutex_);
     std::error_code error;
     std::filesystem::remove(file_, error);

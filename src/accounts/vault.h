@@ -36,6 +36,9 @@ public:
 
     /// Forgets all accounts, those kept in memory too.
     void delete_vault_file();
+    /// For one who has tokens of the vault in memory, and would store them again. Only while the rooms are
+    /// made.
+    void before_deletion(std::function<void()> forget) { forget_.push_back(std::move(forget)); }
 
 private:
     SavedAccounts read_vault_file() const;
@@ -44,6 +47,7 @@ private:
 
     const std::filesystem::path file_, key_file_;
     const KeyProtection protection_;
+    std::vector<std::function<void()>> forget_;
 
     // In the order in which they are taken.
     std::mutex update_mutex_;       // from the reading of vault.dat to its writing

@@ -50,11 +50,16 @@ void Launcher::begin() {
     rooms_->accounts.microsoft_sessions.keep_microsoft_session_fresh();
     base_.tasks.repeat(std::chrono::minutes(1), std::chrono::minutes(1),
                        [this](std::stop_token) { rooms_->accounts.vault.write_kept_changes(); });
+    base_.tasks.start([this](std::stop_token stop) { rooms_->integrations.discord.run(stop); });
+    base_.tasks.start([this](std::stop_token) { rooms_->integrations.updater.purge_stale_update_files(); });
 }
 
 void Launcher::resume_downloads() { rooms_->downloads.queue.start(); }
 
+bool Launcher::exit_requested() const { return rooms_->integrations.updater.has_handed_over(); }
+
 void Launcher::wait_for_work(std::stop_token stop) {
     rooms_->downloads.queue.wait_for_all(stop);
     rooms_->launch.watch.wait_for_all(stop);
+    rooms_->integrations.analytics.wait_for_all(stop);
 }

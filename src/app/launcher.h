@@ -38,7 +38,10 @@ public:
     /// single call leaves them alone.
     void resume_downloads();
 
-    /// Until everything has ended that commands have begun: downloads and games.
+    /// Whether a command has asked the program to end: an installer waits to replace it.
+    bool exit_requested() const;
+
+    /// Until everything has ended that commands have begun: downloads, games, and what analytics send.
     void wait_for_work(std::stop_token stop = {});
 
 private:

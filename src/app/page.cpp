@@ -177,7 +177,8 @@ bool LineQueue::write_all(std::string_view text) {
 }
 
 void serve_page(const Commands& commands, Events& events, Tasks& tasks,
-                const std::function<void()>& begin_work, int input, int output) {
+                const std::function<void()>& begin_work, int input, int output,
+                const std::function<bool()>& exit_requested) {
     LineQueue lines(output);
     auto subscription = events.listen(
         "", [&](const Event& event) { lines.add(event_line(event), event.name == "game-log-line"); });
@@ -199,6 +200,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
             const Command& command = commands.find(call.command);
             if (command.immediate) {
                 lines.add(run(command.run, call, {}));
+                if (exit_requested && exit_requested()) break;
                 continue;
             }
             if (command.complete_arguments) command.complete_arguments(call.args);

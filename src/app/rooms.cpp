@@ -24,7 +24,7 @@ Rooms::Rooms(Foundation& base)
 
     , sharing(base, settings, profiles, accounts, social)
 
-    // integrations
+    , integrations(base, settings, profiles, bridge, accounts, social)
 
     , launch(base, settings, profiles, bridge, versions, accounts, social)
     , downloads(base, profiles, versions, loaders)
@@ -34,6 +34,7 @@ Rooms::Rooms(Foundation& base)
 
 void Rooms::apply_saved_settings(const LauncherSettings& saved) {
     profiles.store.apply_settings_to_profiles(saved);
+    integrations.discord.restart_discord_presence();
 }
 
 ProfileNeighbours Rooms::profile_neighbours() {

@@ -6,6 +6,7 @@
 #include "bridge/room.h"
 #include "content/room.h"
 #include "downloads/room.h"
+#include "integrations/room.h"
 #include "launch/room.h"
 #include "loaders/room.h"
 #include "platform/room.h"
@@ -40,7 +41,7 @@ struct Rooms {
 
     sharing::Room sharing;
 
-    // integrations
+    integrations::Room integrations;
 
     LaunchRoom launch;
     DownloadsRoom downloads;

@@ -1,5 +1,6 @@
 #include "launch/command_line.h"
 
+#include "core/launcher_version.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
 #include "versions/game_version.h"
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr std::string_view launcher_name = "Torvane", launcher_version = "0.7.13", account_type = "msa";
+constexpr std::string_view launcher_name = "Torvane", account_type = "msa";
 
 using Placeholders = std::vector<std::pair<std::string_view, std::string>>;
 

@@ -12,10 +12,10 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 } // namespace
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-                       bridge::CoreBridge& bridge, GameWatch& watch, Events& events, const Clock& clock,
-                       const Environment& environment)
-    : settings_(settings), profiles_(profiles), preparation_(preparation), bridge_(bridge), watch_(watch),
-      events_(events), clock_(clock), environment_(environment) {}
+                       bridge::CoreBridge& bridge, KnownTokens& tokens, GameWatch& watch, Events& events,
+                       const Clock& clock, const Environment& environment)
+    : settings_(settings), profiles_(profiles), preparation_(preparation), bridge_(bridge), tokens_(tokens),
+      watch_(watch), events_(events), clock_(clock), environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
     const Profile& profile = request.profile;
@@ -46,6 +46,7 @@ LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::sto
         options.variables[bridge::port_variable] = std::to_string(started.bridge->port);
         options.variables[bridge::capability_variable] = started.bridge->capability;
     });
+    tokens_.remember_with_held({request.accessToken, started.bridge ? started.bridge->capability : ""});
     try {
         return start(request, game.version_id, options, started);
     } catch (const std::exception& error) {

@@ -7,6 +7,7 @@
 #include "launch/game_choices.h"
 #include "launch/game_watch.h"
 #include "launch/launch_request.h"
+#include "profiles/known_tokens.h"
 #include "profiles/profiles.h"
 #include "settings/settings.h"
 #include "versions/game_preparation.h"
@@ -16,8 +17,8 @@
 class GameLaunch {
 public:
     GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-               bridge::CoreBridge& bridge, GameWatch& watch, Events& events, const Clock& clock,
-               const Environment& environment);
+               bridge::CoreBridge& bridge, KnownTokens& tokens, GameWatch& watch, Events& events,
+               const Clock& clock, const Environment& environment);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
@@ -33,6 +34,7 @@ private:
     Profiles& profiles_;
     GamePreparation& preparation_;
     bridge::CoreBridge& bridge_;
+    KnownTokens& tokens_;
     GameWatch& watch_;
     Events& events_;
     const Clock& clock_;

@@ -6,8 +6,8 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social)
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
-      game(settings.store, profiles.store, versions.preparation, bridge.core, watch, base.events, base.clock,
-           base.environment),
+      game(settings.store, profiles.store, versions.preparation, bridge.core, profiles.tokens, watch,
+           base.events, base.clock, base.environment),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, game, base.tasks,
                   base.events) {

@@ -16,6 +16,8 @@ struct SystemValues {
 
     std::string_view shell; // for hooks, when the user's environment names none
     std::string_view shell_option;
+
+    std::string_view update_platform; // the key of this system's installer in the manifest of an update
 };
 
 inline constexpr SystemValues this_system{
@@ -28,4 +30,5 @@ inline constexpr SystemValues this_system{
     .java_service_architecture = "x64",
     .shell = "/bin/sh",
     .shell_option = "-c",
+    .update_platform = "linux-x86_64",
 };

@@ -76,14 +76,25 @@ std::string redact_log_line(std::string_view line) {
 }
 
 std::string normalize_line_endings(std::string_view text) {
-    std::vector<std::string> lines;
-    for (std::string_view line : split_lines(text)) lines.push_back(redact_log_line(line));
-    return join(lines, "\n");
+    // Line by line: a list of the lines would take many times the memory of a text whose lines are short.
+    std::string normal;
+    normal.reserve(text.size());
+    while (!text.empty()) {
+        const std::size_t end = text.find('\n');
+        std::string_view line = text.substr(0, end);
+        if (end != text.npos && line.ends_with('\r')) line.remove_suffix(1);
+        normal += redact_log_line(line);
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+        if (!text.empty()) normal += '\n';
+    }
+    return normal;
 }
 
-std::string upload_log_to_paste_service(http::Web& web, const std::string& text, std::stop_token stop) {
+std::string upload_log_to_paste_service(http::Web& web, const KnownTokens& tokens, std::string text,
+                                        std::stop_token stop) {
     const auto service = read_services<LogPasteService>("logPaste");
-    const auto request = http::Request::form(service.api + "/1/log", {{"content", text}});
+    const auto request =
+        http::Request::form(service.api + "/1/log", {{"content", tokens.redact(std::move(text))}});
     const http::Client client{.time_limit = std::chrono::seconds(30)};
     http::Response response = web.send_guarded_request(client, request, stop);
     response.fail_on_error_status();

@@ -4,6 +4,7 @@
 #include "core/commands.h"
 #include "core/http/web.h"
 #include "platform/desktop.h"
+#include "profiles/known_tokens.h"
 #include "profiles/profiles.h"
 
 /// What the list of profiles asks of rooms that are built on it; app/rooms.cpp joins them.
@@ -20,7 +21,8 @@ struct ProfileNeighbours {
 void add_profile_commands(Commands& commands, Profiles& profiles, const ProfileNeighbours& neighbours);
 
 /// Their files: tree, browser, worlds, logs and screenshots.
-void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web);
+void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web,
+                               const KnownTokens& tokens);
 
 /// Whole profiles on their way to another machine or a second name: export, preview, import, duplicate.
 void add_profile_transfer_commands(Commands& commands, Profiles& profiles, DiagnosticLog& log);

@@ -63,7 +63,8 @@ void add_browser_commands(Commands& commands, Profiles& profiles) {
     });
 }
 
-void add_log_and_screenshot_commands(Commands& commands, Profiles& profiles, http::Web& web) {
+void add_log_and_screenshot_commands(Commands& commands, Profiles& profiles, http::Web& web,
+                                     const KnownTokens& tokens) {
     commands.add("get_profile_screenshots", {"profileId"},
                  [&](Text id) { return list_profile_screenshots(profiles, id); });
     commands.add("delete_profile_screenshot", {"profileId", "filename"},
@@ -79,14 +80,15 @@ void add_log_and_screenshot_commands(Commands& commands, Profiles& profiles, htt
                      const Profiles::Found found = profiles.find_profile_with_game_dir(id);
                      const std::string text = read_log_text(profiles, found.game_dir / "logs" / filename);
                      if (text.empty()) throw Error("Log-Datei ist leer.");
-                     return upload_log_to_paste_service(web, normalize_line_endings(text), stop);
+                     return upload_log_to_paste_service(web, tokens, normalize_line_endings(text), stop);
                  });
 }
 
 } // namespace
 
-void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web) {
+void add_profile_file_commands(Commands& commands, Profiles& profiles, http::Web& web,
+                               const KnownTokens& tokens) {
     add_world_commands(commands, profiles);
     add_browser_commands(commands, profiles);
-    add_log_and_screenshot_commands(commands, profiles, web);
+    add_log_and_screenshot_commands(commands, profiles, web, tokens);
 }

@@ -4,7 +4,7 @@ ProfilesRoom::ProfilesRoom(Foundation& base, PlatformRoom& platform, SettingsRoo
                            const ProfileNeighbours& neighbours)
     : store(base.folders, settings.store, base.clock, base.log, games) {
     add_profile_commands(base.commands, store, neighbours);
-    add_profile_file_commands(base.commands, store, base.web);
+    add_profile_file_commands(base.commands, store, base.web, tokens);
     add_profile_transfer_commands(base.commands, store, base.log);
     add_recording_commands(base.commands, store, platform.desktop);
 }

@@ -1,6 +1,7 @@
 // The profiles, their games and their commands.
 #pragma once
 
+#include "profiles/known_tokens.h"
 #include "profiles/profile_commands.h"
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
@@ -10,6 +11,7 @@ struct ProfilesRoom {
     ProfilesRoom(Foundation& base, PlatformRoom& platform, SettingsRoom& settings,
                  const ProfileNeighbours& neighbours);
 
+    KnownTokens tokens;
     RunningGames games;
     Profiles store;
 };

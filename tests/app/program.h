@@ -24,6 +24,7 @@ public:
               options.variables["HOME"] = folder;
               options.variables["XDG_DATA_HOME"] = folder / "data";
               options.variables["XDG_CONFIG_HOME"] = folder / "config";
+              options.variables["XDG_RUNTIME_DIR"] = folder;
               options.input = options.output = Process::Stream::pipe;
               options.errors = errors;
               return options;

@@ -12,8 +12,9 @@ protected:
     http::Web web{online, clock, log, folder / "network-backoff.json"};
     const std::string id = profiles.selected_profile().id;
     const fs::path game = game_dir(profiles.selected_profile());
+    KnownTokens tokens;
 
-    ProfileFileCommandsTest() { add_profile_file_commands(commands, profiles, web); }
+    ProfileFileCommandsTest() { add_profile_file_commands(commands, profiles, web, tokens); }
 
     /// Calls with the profile's id and these further arguments.
     std::string call_here(std::string_view command, json::Object arguments = {}) {

@@ -92,6 +92,11 @@ bool has_control_character(std::string_view text) {
     return false;
 }
 
+bool is_plain_word(std::string_view text) {
+    return text.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_") ==
+           text.npos;
+}
+
 std::size_t character_count(std::string_view text) {
     std::size_t count = 0;
     for (; !text.empty(); ++count) take_character(text);

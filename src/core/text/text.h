@@ -12,6 +12,8 @@ bool is_valid_utf8(std::string_view text);
 std::string to_valid_utf8(std::string_view text);
 /// U+0000 to U+001F and U+007F to U+009F.
 bool has_control_character(std::string_view text);
+/// Nothing but the letters A to Z and a to z, digits, "-" and "_"; the empty text too.
+bool is_plain_word(std::string_view text);
 /// The number of characters, and the first `count` of them.
 std::size_t character_count(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t count);

@@ -79,9 +79,7 @@ std::string content_type_folder(std::string_view content_type) {
 
 bool is_valid_content_ref(std::string_view source, std::string_view project_id) {
     return is_one_of(source, "torvane", "curseforge", "modrinth") && !project_id.empty() &&
-           std::ranges::all_of(project_id, [](unsigned char letter) {
-               return std::isalnum(letter) || letter == '-' || letter == '_';
-           });
+           is_plain_word(project_id);
 }
 
 bool is_sha256_hex(std::string_view text) {

@@ -1,0 +1,176 @@
+#include "accounts/vault.h"
+#include "app/launcher.h"
+#include "app/online_program.h"
+#include "app/rooms.h"
+#include "launch/launch_fixture.h"
+
+#include <sys/stat.h>
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+void accept_logs(PretendedInternet& internet) {
+    internet.answer("api.mclo.gs", "/1/log", {.body = R"({"success":true,"id":"abc123","lines":2})"});
+}
+
+std::string last_upload(const PretendedInternet& internet) {
+    return internet.requests("api.mclo.gs").back().parameter("content");
+}
+
+class CrashTest : public LaunchTest {
+protected:
+    CrashTest() { accept_logs(internet); }
+
+    json::Value analyze(json::Value exit_code = {}) {
+        return run("analyze_crash_log", {{"profileId", id}, {"exitCode", exit_code}});
+    }
+    std::string upload() {
+        EXPECT_EQ(call("upload_crash_log", {{"profileId", id}}), "https://mclo.gs/abc123");
+        return last_upload(internet);
+    }
+    void put_report(const std::string& name, std::string_view text, std::chrono::hours age = {}) {
+        put_file(dir / "crash-reports" / name, text);
+        fs::last_write_time(dir / "crash-reports" / name, fs::file_time_type::clock::now() - age);
+    }
+
+    const std::string id = create_profile("Insel");
+    const fs::path dir = game_dir(id), log = dir / "logs/latest.log";
+};
+
+} // namespace
+
+TEST(BuiltCrashHelp, NamesTheCauseAndSharesTheLogWithoutItsToken) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    accept_logs(internet);
+    OnlineProgram launcher(folder, internet);
+    const fs::path dir = launcher.create_profile("Insel", "1.20.4");
+    const json::Object profile{{"profileId", dir.parent_path().filename().string()}};
+    put_file(dir / "logs/latest.log", "java --accessToken abc --demo\r\njava.lang.OutOfMemoryError\r\n");
+
+    EXPECT_EQ(launcher.call("analyze_crash_log", profile),
+              R"({"id":1,"ok":{"category":"outOfMemory","title":"Minecraft hatte zu wenig RAM",)"
+              R"("description":"Das Spiel ist abgestürzt, weil der Java-Heap-Speicher erschöpft war. Erhöhe )"
+              R"(den maximalen RAM in den Profileinstellungen.","suggestions":[{"label":"RAM erhöhen",)"
+              R"("detail":"Öffne die Profileinstellungen und erhöhe den maximalen RAM auf mindestens 4 GB.",)"
+              R"("action":"open_profile_settings"},{"label":"Profil reparieren","detail":"Fehlende oder )"
+              R"(beschädigte Spieldateien werden neu heruntergeladen.","action":"repair_profile"}],)"
+              R"("logLineCount":2}})");
+    EXPECT_EQ(launcher.run("upload_crash_log", profile), "https://mclo.gs/abc123");
+    EXPECT_EQ(last_upload(internet),
+              "----- latest.log -----\njava --accessToken [REDACTED] --demo\njava.lang.OutOfMemoryError");
+}
+
+TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Mixin apply failed\nJava heap space", "outOfMemory open_profile_settings repair_profile"},
+        {"UnsupportedClassVersionError", "wrongJavaVersion open_settings_java"},
+        {"see hs_err_pid7.log", "nativeCrash repair_profile open_external_gpu_drivers"},
+        {"NoSuchMethodError\nFailed to apply mixin", "mixinConflict open_mods repair_profile"},
+        {"Duplicate ModId", "modConflict open_mods"},
+        {"already present\n3 Mods", "modConflict open_mods"},
+        {"already present", "unknown repair_profile"},
+        {"ModLoadingException: ClassNotFoundException", "missingDependency open_mods repair_profile"},
+        {"mods\nLoading error", "loaderError reinstall_loader repair_profile"},
+        {"Loading error", "unknown repair_profile"},
+        {"\xff\xfe Größe: SEGMENTATION FAULT", "nativeCrash repair_profile open_external_gpu_drivers"},
+    };
+    for (const auto& [text, expected] : cases) {
+        put_file(log, text);
+        json::Value analysis = analyze();
+        std::string found = analysis.text_at("category");
+        for (const json::Value& suggestion : *analysis["suggestions"].get<json::Array>())
+            found += " " + suggestion.text_at("action");
+        EXPECT_EQ(found, expected) << text;
+    }
+    EXPECT_EQ(analyze(1)["title"], "JVM-Absturz (nativer Fehler)");
+}
+
+TEST_F(CrashTest, WithoutLogsThereIsOnlyTheExitCode) {
+    EXPECT_EQ(analyze()["title"], "Minecraft ist abgestürzt");
+    EXPECT_EQ(analyze(-1)["title"], "Minecraft ist abgestürzt (Exit-Code -1)");
+    EXPECT_EQ(call("analyze_crash_log", {{"profileId", "none"}}), "Profil nicht gefunden");
+
+    put_file(dir / ".torvane/session.json", "an old session");
+    fs::create_directories(dir / "logs");
+    fs::create_directories(dir / "crash-reports/folder.txt");
+    fs::create_symlink(dir / ".torvane/session.json", dir / "logs/android-runtime.log");
+    ASSERT_EQ(mkfifo(log.c_str(), 0600), 0);
+    EXPECT_EQ(analyze()["logLineCount"], json::Value(0));
+    EXPECT_EQ(call("upload_crash_log", {{"profileId", id}}), "Kein Protokoll für dieses Profil gefunden.");
+    EXPECT_TRUE(internet.requests("api.mclo.gs").empty());
+}
+
+TEST_F(CrashTest, TakesBothLogsAndTheNewestReportOfTheLastGame) {
+    put_report("older.txt", "Duplicate mod", 3h);
+    put_report("newer.txt", "Java heap space\r\nat line 2\n", 2h);
+    put_report("other.TXT", "Segmentation fault");
+    put_report(".txt", "Segmentation fault");
+    EXPECT_EQ(upload(), "----- crash-report -----\nJava heap space\nat line 2");
+
+    put_file(dir / "logs/android-runtime.log", "one\n");
+    put_file(log, "two \xff\nthree");
+    EXPECT_EQ(analyze()["category"], "outOfMemory");
+    EXPECT_EQ(analyze()["logLineCount"], json::Value(6));
+    EXPECT_EQ(upload(), "----- latest.log -----\none\n\ntwo \uFFFD\nthree\n\n"
+                        "----- crash-report -----\nJava heap space\nat line 2");
+
+    launcher().rooms().profiles.store.touch_profile_last_played(id);
+    EXPECT_EQ(analyze()["category"], "unknown");
+    EXPECT_EQ(upload(), "----- latest.log -----\none\n\ntwo \uFFFD\nthree");
+    put_report("today.txt", "NoClassDefFoundError");
+    EXPECT_EQ(analyze()["category"], "missingDependency");
+}
+
+TEST_F(CrashTest, OfAHugeLogTakesTheWholeLinesOfItsEnd) {
+    const auto write_huge_log = [&](const std::string& end) {
+        put_file(log, "OutOfMemoryError\n");
+        fs::resize_file(log, 2ull << 30); // takes no room on the disk
+        std::ofstream(log, std::ios::app) << end;
+    };
+    write_huge_log("--accessToken half-a-line\nDuplicate mod\n");
+    EXPECT_EQ(upload(), "----- latest.log -----\nDuplicate mod");
+
+    std::string last_stretch = "Duplicate mod\n";
+    last_stretch.resize(8 << 20, '.');
+    write_huge_log("Java heap space\n" + last_stretch);
+    json::Value analysis = analyze();
+    EXPECT_EQ(analysis["category"], "modConflict");
+    EXPECT_EQ(analysis["logLineCount"], json::Value(2));
+}
+
+TEST_F(CrashTest, NoTokenIsUploadedThatIsHeldOrWasGivenToAGame) {
+    Rooms& rooms = launcher().rooms();
+    rooms.bridge.requests.add("capability",
+                              [](const auto& request, const auto&, auto) { return request.token; });
+    internet.answer("social.torvane.example", "*", {.status = 503});
+    rooms.social.session.store_social_tokens({"first-session", "first-renewal"});
+    run("launch_game", player("anna"));
+    const std::string capability = *game_asks(dir, {{"cmd", "capability"}}).get<std::string>();
+    leave_game(dir);
+    wait_for("Minecraft wurde beendet");
+
+    run("clear_saved_microsoft_account");
+    sign_in("annabel");
+    rooms.social.session.store_social_tokens({"second-session", "second-renewal"});
+    rooms.accounts.vault.change([](SavedAccounts& saved) {
+        saved.microsoftAccounts[0].refreshToken = "microsoft-renewal";
+        saved.socialRefreshToken = "stored-renewal";
+        saved.spotifyCredentials = {"music", "more-music", 0};
+    });
+    std::string text, expected;
+    for (const std::string token :
+         {"token-of-anna", "token-of-annabel", "microsoft-renewal", "stored-renewal", "first-session",
+          "first-renewal", "second-session", "second-renewal", "music", "more-music", capability.c_str()}) {
+        text += "(Session ID is token:" + token + ":anna)";
+        expected += "(Session ID is token:[REDACTED]:anna)";
+    }
+    put_file(log, text);
+    EXPECT_EQ(upload(), "----- latest.log -----\n" + expected);
+    run("upload_log_by_filename", {{"profileId", id}, {"filename", "latest.log"}});
+    EXPECT_EQ(last_upload(internet), expected);
+}

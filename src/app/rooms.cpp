@@ -16,7 +16,7 @@ Rooms::Rooms(Foundation& base)
 
     , store(base, social)
 
-    , content(base, settings, profiles)
+    , content(base, settings, profiles, import_modpack())
 
     // modpacks
 
@@ -26,8 +26,8 @@ Rooms::Rooms(Foundation& base)
 
     , integrations(base, settings, profiles, bridge, accounts, social)
 
-    , launch(base, settings, profiles, bridge, versions, accounts, social)
-    , downloads(base, profiles, versions, loaders)
+    , launch(base, settings, profiles, bridge, versions, accounts, social, content)
+    , downloads(base, profiles, versions, loaders, content)
     // servers
 {}
 // clang-format on
@@ -43,7 +43,9 @@ ProfileNeighbours Rooms::profile_neighbours() {
         return find_stored_microsoft_account(accounts.vault.load_vault(), account_uuid) != nullptr;
     };
 
-    later.sync_mandatory_mods = [](const Profile&, std::stop_token) {};
+    later.sync_mandatory_mods = [this](const Profile& profile, std::stop_token stop) {
+        content.mandatory_mods.sync_mandatory_mods(profile, stop);
+    };
 
     later.remove_profile_from_sync_packs = [](const std::string&) {};
     return later;
@@ -58,6 +60,12 @@ LoaderInstaller Rooms::loader_installer() {
         loaders.installation.install(profile, java, stop);
     };
     return later;
+}
+
+content::ImportModpack Rooms::import_modpack() {
+    return [](const content::DownloadedModpack&, std::stop_token) {
+        throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
+    };
 }
 
 SocialNeighbour Rooms::social_neighbour() {

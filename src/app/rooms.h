@@ -51,5 +51,6 @@ private:
     void apply_saved_settings(const LauncherSettings& saved);
     ProfileNeighbours profile_neighbours();
     LoaderInstaller loader_installer();
+    content::ImportModpack import_modpack();
     SocialNeighbour social_neighbour();
 };

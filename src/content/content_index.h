@@ -16,6 +16,15 @@ inline std::string index_key(const std::string& folder, const std::string& filen
     return folder + "/" + filename;
 }
 
+struct CurseForgeMod;
+struct ModrinthModDetail;
+
+/// The entry for a file of this project; of `fallback_type` where the project names none.
+ContentIndexEntry index_entry_for(const std::string& filename, const ModrinthModDetail& project,
+                                  const std::string& fallback_type);
+ContentIndexEntry index_entry_for(const std::string& filename, const CurseForgeMod& project,
+                                  const std::string& fallback_type);
+
 struct PackFileOrigin {
     std::string source, projectId, title, filename, contentType;
 };

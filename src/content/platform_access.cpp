@@ -2,6 +2,7 @@
 
 #include "core/services.h"
 #include "core/text/text.h"
+#include "profiles/profile.h"
 
 #include <algorithm>
 
@@ -22,6 +23,11 @@ bool fits_into_header(std::string_view key) {
 }
 
 } // namespace
+
+GameFilter GameFilter::of(const Profile& profile) {
+    return {profile.version,
+            profile.loader == ModLoader::vanilla ? "" : std::string(loader_name(profile.loader))};
+}
 
 PlatformAccess::PlatformAccess(http::Web& its_web, const Environment& environment, const Settings& settings)
     : web(its_web), settings_(settings), key_(resolve_curseforge_api_key(environment)) {

@@ -5,12 +5,18 @@
 #include "core/http/download.h"
 #include "settings/settings.h"
 
+struct Profile;
+
 namespace content {
 
 /// Empty texts set no condition.
 struct GameFilter {
     std::string game_version = {};
     std::string loader = {};
+
+    /// A profile without a loader sets none.
+    static GameFilter of(const Profile& profile);
+    auto operator<=>(const GameFilter&) const = default;
 };
 
 struct Search {

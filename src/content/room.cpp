@@ -1,10 +1,19 @@
 #include "content/room.h"
 
+#include "content/content_commands.h"
+
 namespace content {
 
-Room::Room(Foundation& base, SettingsRoom& settings, ProfilesRoom&)
+Room::Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, ImportModpack import_modpack)
     : access(base.web, base.environment, settings.store), modrinth(access), curseforge(access),
       curseforge_files(access, curseforge, base.digests, base.data_dir), catalog(access, base.log),
-      pack_mods(modrinth, curseforge, curseforge_files) {}
+      pack_mods(modrinth, curseforge, curseforge_files),
+      installation(base, profiles, modrinth, curseforge, curseforge_files, catalog,
+                   std::move(import_modpack)),
+      lookup(base, profiles.store, access, modrinth, curseforge),
+      mandatory_mods(base, profiles.store, access, modrinth, catalog) {
+    add_platform_commands(base.commands, *this);
+    add_content_commands(base, profiles.store, *this);
+}
 
 } // namespace content

@@ -2,6 +2,9 @@
 // and ContentIndex are made where they are needed.
 #pragma once
 
+#include "content/content_installation.h"
+#include "content/content_lookup.h"
+#include "content/mandatory_mods.h"
 #include "content/pack_mod_download.h"
 #include "content/torvane_catalog.h"
 #include "profiles/room.h"
@@ -9,7 +12,7 @@
 namespace content {
 
 struct Room {
-    Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles);
+    Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, ImportModpack import_modpack);
 
     PlatformAccess access;
     Modrinth modrinth;
@@ -17,6 +20,9 @@ struct Room {
     CurseForgeFiles curseforge_files;
     TorvaneCatalog catalog;
     PackModResolver pack_mods;
+    ContentInstallation installation;
+    ContentLookup lookup;
+    MandatoryMods mandatory_mods;
 };
 
 } // namespace content

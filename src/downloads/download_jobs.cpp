@@ -18,6 +18,10 @@ std::string content_kind_label(const std::optional<std::string>& kind) {
     return "Mod";
 }
 
+content::WantedPlace place_for(const auto& request) {
+    return {request.profileId, request.contentType.value_or("mod")};
+}
+
 /// What an imported file is called: as its profile will be, else as it is called on the disk.
 std::string import_name(const std::optional<std::string>& profile_name, const std::filesystem::path& file) {
     if (profile_name) return *profile_name;
@@ -28,8 +32,10 @@ std::string import_name(const std::optional<std::string>& profile_name, const st
 } // namespace
 
 DownloadJobs::DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
-                           LoaderInstallation& loaders, const Clock& clock)
-    : profiles_(profiles), preparation_(preparation), java_(java), loaders_(loaders), clock_(clock) {}
+                           LoaderInstallation& loaders, content::ContentInstallation& content,
+                           const Clock& clock)
+    : profiles_(profiles), preparation_(preparation), java_(java), loaders_(loaders), content_(content),
+      clock_(clock) {}
 
 // The list --------------------------------------------------------------------------------------------------
 
@@ -123,11 +129,23 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
             install_loader(work.profile, preparation_, java_, loaders_, stop);
             return {};
         },
+        [&](const ModrinthModRequest& wanted) {
+            return finish_file_job(content_.run_modrinth_file_job(wanted.versionId, place_for(wanted), stop));
+        },
+        [&](const CurseforgeModRequest& wanted) {
+            return finish_file_job(content_.run_curseforge_file_job(wanted.fileId, place_for(wanted), stop));
+        },
         [](const auto&) -> JobOutcome {
             throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
         },
     };
     return std::visit(job, *request);
+}
+
+/// A platform's file may have turned out to be a modpack.
+JobOutcome DownloadJobs::finish_file_job(const std::optional<content::DownloadedModpack>& modpack) {
+    if (modpack) throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
+    return {};
 }
 
 void DownloadJobs::prepare_profile_files(const std::string& profile_id, const std::string& cause,

@@ -1,6 +1,7 @@
 // What there is to download: each kind of request with its name in the list and the work that it takes.
 #pragma once
 
+#include "content/content_installation.h"
 #include "downloads/download_queue.h"
 #include "loaders/loader_installation.h"
 #include "profiles/profiles.h"
@@ -9,7 +10,7 @@
 class DownloadJobs {
 public:
     DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
-                 LoaderInstallation& loaders, const Clock& clock);
+                 LoaderInstallation& loaders, content::ContentInstallation& content, const Clock& clock);
 
     /// A task for the list: to be run at once or from `scheduled_at` on, or done already when it asks for a
     /// Java that is there. Throws when there is nothing to do it for.
@@ -22,11 +23,13 @@ public:
 private:
     std::optional<Profile> find_profile(const std::optional<std::string>& id);
     std::string label_of(const DownloadRequest& request);
+    JobOutcome finish_file_job(const std::optional<content::DownloadedModpack>& modpack);
     void prepare_profile_files(const std::string& profile_id, const std::string& cause, std::stop_token stop);
 
     Profiles& profiles_;
     GamePreparation& preparation_;
     JavaRuntimes& java_;
     LoaderInstallation& loaders_;
+    content::ContentInstallation& content_;
     const Clock& clock_;
 };

@@ -11,17 +11,21 @@ using namespace std::chrono_literals;
 LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
-                                     GameLaunch& launch, Tasks& tasks, Events& events)
+                                     ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks,
+                                     Events& events)
     : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
-      social_(social), social_session_(social_session), launch_(launch), tasks_(tasks), events_(events) {}
+      social_(social), social_session_(social_session), content_(content), launch_(launch), tasks_(tasks),
+      events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
     // Whoever asks the social backend for something renews a session that is about to run out.
     const auto social_profile = run_apart(
         tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
-    const Account account =
-        sessions_.silently_renew_microsoft_session(select_launch_account(wish), false, stop);
+    const Account chosen = select_launch_account(wish);
+    std::optional<ContentBeforeLaunch::Questions> questions;
+    pass_over_errors([&] { questions = content_.ask(wished_profile(wish)); });
+    const Account account = sessions_.silently_renew_microsoft_session(chosen, false, stop);
     try {
         identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
         // Before any of its files is touched. Without a profile the launch fails further down.
@@ -31,6 +35,7 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         emit_launch_failed_status(events_, error.what());
         throw;
     }
+    if (questions) content_.bring_up_to_date(*questions, stop);
     pass_over_errors([&] { social_profile->wait(stop, 15s); });
     export_social_session(wish, stop);
 

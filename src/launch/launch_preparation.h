@@ -6,6 +6,7 @@
 #include "accounts/minecraft_identity.h"
 #include "accounts/vault.h"
 #include "core/events.h"
+#include "launch/content_before_launch.h"
 #include "launch/game_launch.h"
 #include "profiles/profiles.h"
 #include "social/social_connection.h"
@@ -33,7 +34,8 @@ class LaunchPreparation {
 public:
     LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                       MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
-                      SocialSession& social_session, GameLaunch& launch, Tasks& tasks, Events& events);
+                      SocialSession& social_session, ContentBeforeLaunch& content, GameLaunch& launch,
+                      Tasks& tasks, Events& events);
 
     /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
@@ -51,6 +53,7 @@ private:
     MinecraftIdentity& identity_;
     SocialConnection& social_;
     SocialSession& social_session_;
+    ContentBeforeLaunch& content_;
     GameLaunch& launch_;
     Tasks& tasks_;
     Events& events_;

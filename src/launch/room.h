@@ -8,9 +8,10 @@
 
 struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
-               VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social);
+               VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, content::Room& content);
 
     GameWatch watch;
     GameLaunch game;
+    ContentBeforeLaunch content_before_launch;
     LaunchPreparation preparation;
 };

@@ -1,17 +1,17 @@
-#include "downloads/download_commands.h"
-#include "loaders/loaders_fixture.h"
+#include "app/launcher.h"
+#include "app/rooms.h"
+#include "stand_ins/launcher_fixture.h"
+#include "stand_ins/pretended_loaders.h"
 
 namespace {
 
-class DownloadJobsTest : public LoadersTest {
+class DownloadJobsTest : public LauncherTest {
 protected:
-    DownloadJobsTest() { add_download_commands(commands, queue, jobs); }
+    DownloadJobsTest() { minecraft.publish(); }
 
     /// The new task, or an error.
     json::Value enqueue(const json::Value& request, json::Value scheduled_at = {}) {
-        const std::string answer =
-            call("enqueue_download", {{"request", request}, {"scheduledAt", std::move(scheduled_at)}});
-        return answer.starts_with('{') ? json::parse(answer) : json::Value(answer);
+        return call("enqueue_download", {{"request", request}, {"scheduledAt", std::move(scheduled_at)}});
     }
     /// What becomes of it: "completed 100 Download abgeschlossen".
     std::string run(const json::Value& request) {
@@ -21,15 +21,21 @@ protected:
         return task.error ? *task.error : std::to_string(task.progress) + " " + task.detail;
     }
 
-    DownloadJobs jobs{profiles, preparation, java, installation, clock};
-    DownloadQueue queue{data,
-                        clock,
-                        log,
-                        events,
-                        tasks,
-                        [this](const DownloadTask& task, const DownloadQueue::Tell& tell,
-                               std::stop_token stop) { return jobs.run(task, tell, stop); }};
-    Tasks tasks;
+    void choose(ModLoader loader, const std::optional<std::string>& version) {
+        profile = profiles.add_new_profile("p", minecraft.version, loader, version);
+    }
+    /// A program that says it is this Java.
+    void install_java(const std::filesystem::path& runtime, const std::string& version) {
+        put_file(runtime / "bin/java", "#!/bin/sh\necho 'openjdk version \"" + version + "\"' >&2\n");
+        std::filesystem::permissions(runtime / "bin/java", std::filesystem::perms(0755));
+    }
+
+    PretendedMinecraft minecraft{internet};
+    const std::filesystem::path shared = data_dir / "minecraft";
+    Profiles& profiles = launcher().rooms().profiles.store;
+    RunningGames& games = launcher().rooms().profiles.games;
+    DownloadQueue& queue = launcher().rooms().downloads.queue;
+    Profile profile;
 };
 
 } // namespace
@@ -61,10 +67,10 @@ TEST_F(DownloadJobsTest, NamesWhatIsToBeDone) {
 }
 
 TEST_F(DownloadJobsTest, QueuesWhatIsDueAndNotYetThere) {
-    install_java(data / "java/jre-21", "21.0.2");
+    install_java(data_dir / "java/jre-21", "21.0.2");
     const json::Object loader{{"kind", "loader"}, {"profileId", "x"}},
         java_21{{"kind", "java"}, {"majorVersion", 21}};
-    const std::uint64_t soon = clock.unix_seconds() + 1000;
+    const std::uint64_t soon = clock().unix_seconds() + 1000;
     EXPECT_EQ(enqueue(loader, soon).text_at("status"), "scheduled");
     EXPECT_EQ(enqueue(loader, 5).text_at("status"), "queued");
     const json::Value there = enqueue(java_21, soon);
@@ -75,7 +81,7 @@ TEST_F(DownloadJobsTest, QueuesWhatIsDueAndNotYetThere) {
 }
 
 TEST_F(DownloadJobsTest, PreparesAProfileWhoseGameDoesNotRun) {
-    install_java(data / "java/jre-17", "17.0.2");
+    install_java(data_dir / "java/jre-17", "17.0.2");
     choose(ModLoader::vanilla, {});
     const json::Object request{{"kind", "profile"}, {"profileId", profile.id}};
     {
@@ -84,13 +90,9 @@ TEST_F(DownloadJobsTest, PreparesAProfileWhoseGameDoesNotRun) {
     }
     EXPECT_EQ(run(request), "100 Download abgeschlossen");
     EXPECT_TRUE(std::filesystem::exists(shared / "versions/1.20.4/1.20.4.jar"));
-    const auto told = std::find_if(heard.begin(), heard.end(), [](const std::string& event) {
-        return event.starts_with("download-manager-update") &&
-               event.find(R"("detail":"ready")") != std::string::npos;
-    });
-    EXPECT_NE(told, heard.end());
+    EXPECT_TRUE(wait_for(R"("detail":"ready")").starts_with("download-manager-update"));
 
-    const std::string later = enqueue(request, clock.unix_seconds() + 1000).text_at("id");
+    const std::string later = enqueue(request, clock().unix_seconds() + 1000).text_at("id");
     profiles.remove_profile(profile.id, false);
     queue.retry_download(later);
     queue.wait_for_all({});
@@ -100,7 +102,7 @@ TEST_F(DownloadJobsTest, PreparesAProfileWhoseGameDoesNotRun) {
 TEST_F(DownloadJobsTest, InstallsJavaAndLoaders) {
     publish_java(internet, 17);
     EXPECT_EQ(run(json::Object{{"kind", "java"}, {"majorVersion", 17}}), "100 Download abgeschlossen");
-    EXPECT_TRUE(std::filesystem::exists(data / "java/jre-17/jdk/bin/java"));
+    EXPECT_TRUE(std::filesystem::exists(data_dir / "java/jre-17/jdk/bin/java"));
 
     publish_loader(minecraft, ModLoader::fabric, "0.15.7");
     const std::tuple<ModLoader, std::optional<std::string>, const char*> cases[] = {

@@ -36,7 +36,9 @@ TEST(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
             internet.forget_requests();
             EXPECT_EQ(launcher.run("launch_game", player).text_at("version"), c.id);
             launcher.wait_for("game-status", "status", "exited");
-            EXPECT_EQ(internet.requests().empty(), is_installed);
+            const std::size_t for_mods =
+                internet.requests("content.torvane.example", "/api/mandatory-mods").size();
+            EXPECT_EQ(internet.requests().size() == for_mods, is_installed);
 
             const std::string log = read_file(game_dir / "logs/latest.log");
             EXPECT_NE(log.find("loader: " + name + "\n"), std::string::npos) << log;

@@ -1,0 +1,294 @@
+#include "content/content_lookup.h"
+
+#include "content/curseforge_records.h"
+#include "content/installed_content.h"
+#include "content/modrinth_records.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace fs = std::filesystem;
+
+namespace content {
+
+/// A listed file that the platforms are asked about, and what comes of it.
+struct ContentLookup::Candidate {
+    ProfileContentItem& item;
+    fs::path path;
+    DigestedFile file = {};
+    std::optional<ContentIndexEntry> origin = {}; // with the type and the folder that its project asks for
+    std::optional<ModUpdateInfo> update = {};
+};
+
+namespace {
+
+/// Half of what the request guard admits for one host, so that the user's search gets through meanwhile.
+constexpr std::size_t lookups_at_once = 16;
+
+std::size_t readings_at_once() { return std::max(std::thread::hardware_concurrency(), 1u); }
+
+/// Asks for each of the map's keys, side by side. What can't be had stays none.
+template <class Id, class Answer, class Fetch>
+void fetch_each(std::map<Id, std::optional<Answer>>& answers, std::stop_token stop, Fetch fetch) {
+    std::vector<std::pair<const Id, std::optional<Answer>>*> places;
+    for (auto& place : answers) places.push_back(&place);
+    for_each_parallel(places, lookups_at_once, stop, [&](auto* place, std::stop_token inner) {
+        pass_over_errors([&] { place->second = fetch(place->first, inner); });
+    });
+}
+
+template <class Map>
+std::vector<typename Map::key_type> keys_of(const Map& map) {
+    std::vector<typename Map::key_type> keys;
+    for (const auto& [key, value] : map) keys.push_back(key);
+    return keys;
+}
+
+bool is_unchanged(const fs::path& path, const FileState& state) {
+    try {
+        return file_state(path) == state;
+    } catch (const SystemError&) {
+        return false;
+    }
+}
+
+/// Only to where it is listed, too, and replaces nothing.
+void relocate_misfiled_content(const InstalledContent& installed, ProfileContentItem& item,
+                               const std::string& platform_type) {
+    const ContentType* type = find_content_type(platform_type);
+    if (type == nullptr || type->name == item.contentType || !is_listed_as(*type, item.filename)) return;
+    const fs::path target = installed.game_dir / type->folder / item.filename;
+    std::error_code error;
+    if (fs::exists(fs::symlink_status(target, error))) return;
+    fs::create_directories(target.parent_path(), error);
+    fs::rename(installed.path_of(item), target, error);
+    if (error) return;
+    item.folder = type->folder;
+    item.contentType = type->name;
+}
+
+/// Only mods are made for a loader.
+GameFilter filter_for(const ProfileContentItem& item, const GameFilter& game) {
+    return {game.game_version, item.contentType == "mod" ? game.loader : ""};
+}
+
+ModUpdateInfo without_update(const ProfileContentItem& item) {
+    return {item.filename, false, {}, {}, {}, {}};
+}
+
+} // namespace
+
+// Telling files ---------------------------------------------------------------------------------------------
+
+/// Those that can be read.
+ContentLookup::Candidates ContentLookup::with_digests(Candidates candidates, std::stop_token stop) {
+    for_each_parallel(candidates, readings_at_once(), stop, [&](Candidate* candidate, std::stop_token inner) {
+        pass_over_errors(
+            [&] { candidate->file = base_.digests.of(candidate->path, {.sha512 = true}, inner); });
+    });
+    std::erase_if(candidates, [](const Candidate* candidate) { return candidate->file.sha512.empty(); });
+    return candidates;
+}
+
+/// CurseForge's files, each with the candidates that are it. Of several with one fingerprint the first
+/// counts.
+std::vector<std::pair<CurseForgeFile, ContentLookup::Candidates>>
+ContentLookup::match_on_curseforge(const Candidates& candidates, std::stop_token stop) {
+    if (!access_.has_curseforge_key()) return {};
+    std::vector<std::optional<std::uint32_t>> fingerprints(candidates.size());
+    run_parallel(candidates.size(), readings_at_once(), stop, [&](std::size_t i, std::stop_token inner) {
+        pass_over_errors(
+            [&] { fingerprints[i] = fingerprints_.curseforge_fingerprint(candidates[i]->path, inner); });
+    });
+    std::map<std::uint32_t, Candidates> unmatched;
+    for (std::size_t i = 0; i < candidates.size(); ++i) {
+        if (fingerprints[i]) unmatched[*fingerprints[i]].push_back(candidates[i]);
+    }
+
+    std::vector<std::pair<CurseForgeFile, Candidates>> matches;
+    for (CurseForgeFile& file : curseforge_.find_files_by_fingerprint(keys_of(unmatched), stop)) {
+        if (file.modId == 0) continue;
+        auto equal = unmatched.extract(static_cast<std::uint32_t>(file.fileFingerprint));
+        if (equal) matches.emplace_back(std::move(file), std::move(equal.mapped()));
+    }
+    return matches;
+}
+
+// Which project a file belongs to ---------------------------------------------------------------------------
+
+std::vector<ProfileContentItem>
+ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, std::stop_token stop) {
+    const InstalledContent installed(base_, profiles_, profile_id);
+    std::vector<ProfileContentItem> items = installed.list_installed_content();
+    std::deque<Candidate> held;
+    Candidates unknown;
+    for (ProfileContentItem& item : items) {
+        if (item.enabled && !item.source)
+            unknown.push_back(&held.emplace_back(Candidate{item, installed.path_of(item)}));
+    }
+    if (unknown.empty()) return items;
+
+    unknown = with_digests(unknown, stop);
+    identify_on_modrinth(unknown, stop);
+    try {
+        identify_on_curseforge(unknown, stop);
+    } catch (const Error&) {
+        record_identified(installed, unknown);
+        throw;
+    }
+    record_identified(installed, unknown);
+    sort_content(items);
+    return items;
+}
+
+void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const {
+    std::map<std::string, Candidates> by_sha512;
+    for (Candidate* candidate : candidates) by_sha512[candidate->file.sha512].push_back(candidate);
+    VersionsOfFiles versions = modrinth_.find_versions_of_files(keys_of(by_sha512), stop);
+    std::erase_if(versions, [](const auto& version) { return !version.second.project_id; });
+
+    std::map<std::string, std::optional<ModrinthModDetail>> projects;
+    for (const auto& [sha512, version] : versions) projects[*version.project_id];
+    fetch_each(projects, stop, [&](const std::string& id, std::stop_token inner) {
+        return modrinth_.fetch_modrinth_project(id, inner);
+    });
+
+    for (const auto& [sha512, version] : versions) {
+        const std::optional<ModrinthModDetail>& project = projects[*version.project_id];
+        if (!project) continue;
+        for (Candidate* candidate : by_sha512[sha512])
+            candidate->origin = index_entry_for(candidate->item.filename, *project, "mod");
+    }
+}
+
+void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_token stop) {
+    std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
+    const auto matches = match_on_curseforge(candidates, stop);
+
+    std::map<std::uint64_t, std::optional<CurseForgeMod>> projects;
+    for (const auto& [file, equal] : matches) projects[file.modId];
+    fetch_each(projects, stop, [&](std::uint64_t id, std::stop_token inner) {
+        return curseforge_.fetch_curseforge_mod(id, inner);
+    });
+
+    for (const auto& [file, equal] : matches) {
+        const std::optional<CurseForgeMod>& project = projects[file.modId];
+        if (!project) continue;
+        for (Candidate* candidate : equal)
+            candidate->origin = index_entry_for(candidate->item.filename, *project, "mod");
+    }
+}
+
+/// The platforms have taken their time: a file that was replaced or recorded meanwhile is left alone.
+void ContentLookup::record_identified(const InstalledContent& installed, const Candidates& candidates) {
+    const StoreLock lock(installed.game_dir);
+    const IndexEntries recorded = installed.index.load_content_index();
+    std::vector<ContentIndexEntry> entries;
+    for (const Candidate* candidate : candidates) {
+        if (!candidate->origin) continue;
+        ProfileContentItem& item = candidate->item;
+        item.describe_by(*candidate->origin);
+        if (recorded.contains(index_key(item.folder, item.filename)) ||
+            !is_unchanged(candidate->path, candidate->file.state))
+            continue;
+        relocate_misfiled_content(installed, item, candidate->origin->contentType);
+        ContentIndexEntry& entry = entries.emplace_back(*candidate->origin);
+        entry.folder = item.folder;
+        entry.contentType = item.contentType;
+    }
+    pass_over_errors([&] { installed.index.record_content_index_entries(entries); });
+}
+
+// Whether there is a newer one ------------------------------------------------------------------------------
+
+std::vector<ModUpdateInfo>
+ContentLookup::check_content_updates(const std::string& profile_id,
+                                     const std::optional<std::vector<std::string>>& filenames,
+                                     std::stop_token stop) {
+    const InstalledContent installed(base_, profiles_, profile_id);
+    std::vector<ProfileContentItem> items = installed.list_installed_content();
+    if (filenames)
+        std::erase_if(items, [&](const ProfileContentItem& item) {
+            return std::ranges::count(*filenames, item.filename) == 0;
+        });
+    std::ranges::stable_partition(items, &ProfileContentItem::enabled);
+    GameFilter game;
+    pass_over_errors([&] { game = GameFilter::of(profiles_.find_profile(profile_id)); });
+
+    std::deque<Candidate> all;
+    Candidates on_modrinth, on_curseforge;
+    for (ProfileContentItem& item : items) {
+        Candidate& candidate = all.emplace_back(Candidate{item, installed.path_of(item)});
+        if (item.enabled) (item.source == "curseforge" ? on_curseforge : on_modrinth).push_back(&candidate);
+    }
+    run_together(stop, {[&](std::stop_token inner) {
+                            check_on_modrinth(with_digests(on_modrinth, inner), game, inner);
+                        },
+                        [&](std::stop_token inner) { check_on_curseforge(on_curseforge, game, inner); }});
+
+    // Modrinth's answers, CurseForge's, and then the files that neither has one for.
+    std::vector<ModUpdateInfo> updates;
+    for (const Candidates* group : {&on_modrinth, &on_curseforge}) {
+        for (const Candidate* candidate : *group) {
+            if (candidate->update) updates.push_back(*candidate->update);
+        }
+    }
+    for (const Candidate& candidate : all) {
+        if (!candidate.update) updates.push_back(without_update(candidate.item));
+    }
+    return updates;
+}
+
+void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFilter& game,
+                                      std::stop_token stop) const {
+    // Of equal files the last is checked: one update is enough for them.
+    std::map<std::string, Candidate*> by_sha512;
+    for (Candidate* candidate : candidates) by_sha512[candidate->file.sha512] = candidate;
+    std::vector<std::string> mods, others;
+    for (const auto& [sha512, candidate] : by_sha512)
+        (candidate->item.contentType == "mod" ? mods : others).push_back(sha512);
+
+    VersionsOfFiles current, newest;
+    run_together(stop, {[&](std::stop_token inner) {
+                            current = modrinth_.find_versions_of_files(keys_of(by_sha512), inner);
+                        },
+                        [&](std::stop_token inner) {
+                            newest = modrinth_.find_newest_versions(mods, game, inner);
+                            newest.merge(modrinth_.find_newest_versions(others, {game.game_version}, inner));
+                        }});
+
+    for (const auto& [sha512, candidate] : by_sha512) {
+        const VersionOfFile &own = current[sha512], &offered = newest[sha512];
+        ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
+        update.currentHash = sha512;
+        update.projectId = offered.project_id;
+        update.hasUpdate = own.id && offered.id && own.id != offered.id;
+        if (!update.hasUpdate) continue;
+        update.updateVersionId = offered.id;
+        update.updateVersionName = offered.name;
+    }
+}
+
+void ContentLookup::check_on_curseforge(const Candidates& candidates, const GameFilter& game,
+                                        std::stop_token stop) {
+    const auto matches = match_on_curseforge(candidates, stop);
+    for_each_parallel(matches, lookups_at_once, stop, [&](const auto& match, std::stop_token inner) {
+        const CurseForgeFile& own = match.first;
+        const Candidates& equal = match.second;
+        std::vector<CurseForgeFile> offered;
+        pass_over_errors([&] {
+            offered = curseforge_.fetch_curseforge_mod_files(own.modId, filter_for(equal.front()->item, game),
+                                                             inner);
+        });
+        for (Candidate* candidate : equal) {
+            ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
+            update.projectId = std::to_string(own.modId);
+            update.hasUpdate = !offered.empty() && offered.front().id != own.id;
+            if (!update.hasUpdate) continue;
+            update.updateVersionId = std::to_string(offered.front().id);
+            update.updateVersionName = offered.front().displayName;
+        }
+    });
+}
+
+} // namespace content

@@ -1,0 +1,203 @@
+#include "content/mandatory_mods.h"
+
+#include "content/file_checks.h"
+#include "content/installed_content.h"
+#include "content/modrinth_records.h"
+#include "content/torvane_records.h"
+#include "core/files/folders.h"
+#include "core/text/text.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace content {
+namespace {
+
+/// By the file's name.
+using Owners = std::map<std::string, std::string>;
+
+struct Run {
+    std::vector<const MandatoryMod*> placed; // their files are as the list wants them
+    std::vector<const MandatoryMod*> failed; // required, but not looked up or not fetched
+};
+
+/// "sodium-fabric-" of "Sodium-Fabric-0.5.8.jar".
+std::string name_before_version(const std::string& filename) {
+    return to_lower_ascii(filename.substr(0, filename.find_first_of("0123456789")));
+}
+
+/// Whether a file of the last run has to stand in for one that couldn't be had in this one.
+bool stands_in(const std::string& filename, const Owners& before, const Run& run) {
+    const auto is_its_file = [&](const MandatoryMod* mod, const auto& file) {
+        return file.first == mod->filename || (!mod->owner.empty() && file.second == mod->owner);
+    };
+    const auto& file = *before.find(filename);
+    if (std::ranges::any_of(run.failed, [&](const MandatoryMod* mod) { return is_its_file(mod, file); }))
+        return true;
+    if (!file.second.empty()) return false;
+
+    // Nobody has noted whose it is. It may belong to a failed mod that has no other file, unless its name
+    // shows that one of this run has taken its place.
+    const auto has_no_file = [&](const MandatoryMod* mod) {
+        return std::ranges::none_of(before, [&](const auto& other) { return is_its_file(mod, other); });
+    };
+    const auto has_replaced_it = [&](const MandatoryMod* mod) {
+        return !before.contains(mod->filename) &&
+               name_before_version(mod->filename) == name_before_version(filename);
+    };
+    return std::ranges::any_of(run.failed, has_no_file) && std::ranges::none_of(run.placed, has_replaced_it);
+}
+
+/// Removes the files of the last run that nobody claims any more, and records those of this one.
+void clean_up_and_record(Foundation& base, const InstalledContent& installed, const MandatoryList& list,
+                         const Run& run) {
+    const JsonStore<Owners> owners_store(installed.own_folder / "torvane_required_owners.json", base.clock,
+                                         base.log);
+    Owners noted = owners_store.load(), before, owners;
+    for (const std::string& name : installed.load_required_mod_files()) {
+        const std::optional<std::string> filename = last_path_part(name);
+        std::error_code missing;
+        if (filename && fs::exists(installed.game_dir / "mods" / *filename, missing))
+            before[*filename] = noted[*filename];
+    }
+
+    std::vector<std::string> recorded, unclaimed;
+    for (const MandatoryMod* mod : run.placed) {
+        if (!mod->required) continue;
+        recorded.push_back(mod->filename);
+        owners[mod->filename] = mod->owner;
+    }
+    for (const auto& [filename, owner] : before) {
+        if (std::ranges::count(run.placed, filename, &MandatoryMod::filename) > 0) continue;
+        const bool stays = stands_in(filename, before, run);
+        (stays ? recorded : unclaimed).push_back(filename);
+        if (stays) owners[filename] = owner;
+    }
+    // A list that demands nothing is more likely a fault of the service than the end of all mandatory mods.
+    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version)) return;
+
+    for (const std::string& filename : unclaimed) unlink((installed.game_dir / "mods" / filename).c_str());
+    pass_over_errors([&] { owners_store.change([&](Owners& stored) { stored = owners; }); });
+    pass_over_errors([&] {
+        JsonStore<std::vector<std::string>>(installed.required_mods_path(), base.clock, base.log)
+            .change([&](std::vector<std::string>& stored) { stored = recorded; });
+    });
+}
+
+} // namespace
+
+MandatoryMods::Answer MandatoryMods::ask(const GameFilter& game) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(under_way_, [](const auto& question) { return question.second->is_set(); });
+    if (!under_way_.contains(game))
+        under_way_.emplace(game, run_apart(base_.tasks, [this, game](std::stop_token quitting) {
+                               return fetch_list(game, quitting);
+                           }));
+    return under_way_.at(game);
+}
+
+MandatoryList MandatoryMods::fetch_list(const GameFilter& game, std::stop_token stop) const {
+    const std::vector<MandatoryModEntry> entries =
+        catalog_.fetch_mandatory_mods_list(game, stop, time_limit_before_launch);
+    MandatoryList list{game, std::vector<MandatoryMod>(entries.size())};
+    // Wide enough that a silent Modrinth costs its time limit once.
+    constexpr std::size_t lookups_at_once = 32;
+    run_parallel(entries.size(), lookups_at_once, stop, [&](std::size_t i, std::stop_token inner) {
+        const MandatoryModEntry& entry = entries[i];
+        MandatoryMod& mod = list.mods[i];
+        if (entry.modrinthProjectId) {
+            mod = find_on_modrinth(*entry.modrinthProjectId, game, inner);
+        } else {
+            if (!entry.name.value_or("").empty()) mod.owner = "name:" + *entry.name;
+            mod.filename = last_path_part(entry.filename).value_or("");
+            mod.url = entry.downloadUrl.value_or("");
+            mod.expected.sha256 = entry.sha256.value_or("");
+        }
+        mod.required = entry.required;
+    });
+    return list;
+}
+
+MandatoryMod MandatoryMods::find_on_modrinth(const std::string& project_id, const GameFilter& game,
+                                             std::stop_token stop) const {
+    MandatoryMod mod{"modrinth:" + project_id};
+    try {
+        const ModrinthVersion version = modrinth_.pick_modrinth_version(project_id, game, "stable", stop);
+        if (const ModrinthFile* file = version.main_file()) {
+            mod.filename = last_path_part(file->filename).value_or("");
+            mod.url = file->url;
+            mod.expected.sha512 = file->hashes.sha512.value_or("");
+        }
+    } catch (const NoFittingVersion&) {
+        mod.has_no_version = true;
+    } catch (const Error&) {
+        // It has no file name then, and counts as failed.
+    }
+    return mod;
+}
+
+bool MandatoryMods::is_in_place(const MandatoryMod& mod, const fs::path& file, std::stop_token stop) const {
+    const std::string& sha256 = mod.expected.sha256;
+    const std::string& sha512 = mod.expected.sha512;
+    try {
+        const Digests made =
+            base_.digests.of(file, {.sha256 = !sha256.empty(), .sha512 = !sha512.empty()}, stop);
+        return (sha256.empty() || equal_ignoring_ascii_case(made.sha256, sha256)) &&
+               (sha512.empty() || equal_ignoring_ascii_case(made.sha512, sha512));
+    } catch (const SystemError&) {
+        return false;
+    }
+}
+
+std::uint32_t MandatoryMods::apply(const std::string& profile_id, const MandatoryList& list,
+                                   std::stop_token stop) {
+    const Profiles::AtWork work = profiles_.take_turn(profile_id, stop);
+    // The user has given it another game meanwhile: its next launch brings that one's mods.
+    if (GameFilter::of(work.profile) != list.game) return 0;
+    const InstalledContent installed(base_, profile_id, work.game_dir);
+    const fs::path folder = work.game_dir / "mods";
+    create_folders(folder);
+    if (list.mods.empty()) return 0;
+
+    std::atomic<std::uint32_t> written = 0;
+    std::vector<char> is_placed(list.mods.size());
+    OneAtATime files; // two entries may name one
+    run_parallel(list.mods.size(), access_.write_concurrency_limit(16), stop,
+                 [&](std::size_t i, std::stop_token inner) {
+                     const MandatoryMod& mod = list.mods[i];
+                     if (mod.filename.empty() || mod.url.empty()) return;
+                     const fs::path target = folder / mod.filename;
+                     const OneAtATime::Turn turn = files.wait_for(target, inner);
+                     pass_over_errors([&] {
+                         if (!is_in_place(mod, target, inner)) {
+                             http::ReceivedFile file =
+                                 access_.download_with_retries(mod.url, {target, mod.expected}, inner);
+                             file.file().flush_to_disk(); // the file that it replaces is about to go
+                             base_.digests.remember(target, file.keep());
+                             ++written;
+                         }
+                         is_placed[i] = true;
+                     });
+                 });
+
+    Run run;
+    for (std::size_t i = 0; i < list.mods.size(); ++i) {
+        const MandatoryMod& mod = list.mods[i];
+        if (is_placed[i])
+            run.placed.push_back(&mod);
+        else if (mod.required && !mod.has_no_version && !(mod.owner.empty() && mod.filename.empty()))
+            run.failed.push_back(&mod);
+    }
+    clean_up_and_record(base_, installed, list, run);
+    return written;
+}
+
+std::uint32_t MandatoryMods::sync_mandatory_mods(const Profile& profile, std::stop_token stop) {
+    if (profile.loader == ModLoader::vanilla) return 0;
+    return apply(profile.id, *ask(GameFilter::of(profile))->wait(stop), stop);
+}
+
+} // namespace content

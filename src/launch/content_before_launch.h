@@ -1,0 +1,27 @@
+// What a profile with a mod loader has brought up to date before its game starts. All that needs only the web
+// is asked at the launch's beginning, side by side, so that a service that is down or silent costs its time
+// limit once; the steps then act on the answers, one after another.
+#pragma once
+
+#include "content/room.h"
+
+class ContentBeforeLaunch {
+public:
+    ContentBeforeLaunch(Foundation& base, content::Room& content) : base_(base), content_(content) {}
+
+    /// Answers that are on their way. The questions take no turn and touch no file, and may outlive the
+    /// launch.
+    struct Questions {
+        Profile profile;
+        content::MandatoryMods::Answer mandatory_mods = {};
+    };
+    /// Doesn't wait: each question is a task (run_apart). Nothing for a profile without a loader.
+    std::optional<Questions> ask(const Profile& profile);
+
+    /// Each step takes its own turn. What is thrown ends the launch.
+    void bring_up_to_date(const Questions& questions, std::stop_token stop);
+
+private:
+    Foundation& base_;
+    content::Room& content_;
+};

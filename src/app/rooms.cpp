@@ -12,7 +12,7 @@ Rooms::Rooms(Foundation& base)
     , loaders(base, settings, profiles, versions)
     , accounts(base, profiles, social_neighbour())
     , social(base, settings, profiles, accounts)
-    // cosmetics
+    , cosmetics(base, settings, accounts)
 
     , store(base, social)
 
@@ -26,7 +26,7 @@ Rooms::Rooms(Foundation& base)
 
     , integrations(base, settings, profiles, bridge, accounts, social)
 
-    , launch(base, settings, profiles, bridge, versions, accounts, social, content)
+    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content)
     , downloads(base, profiles, versions, loaders, content)
     // servers
 {}

@@ -5,6 +5,7 @@
 #include "accounts/room.h"
 #include "bridge/room.h"
 #include "content/room.h"
+#include "cosmetics/room.h"
 #include "downloads/room.h"
 #include "integrations/room.h"
 #include "launch/room.h"
@@ -29,7 +30,7 @@ struct Rooms {
     LoadersRoom loaders;
     AccountsRoom accounts;
     SocialRoom social;
-    // cosmetics
+    cosmetics::Room cosmetics;
 
     store::Room store;
 

@@ -12,10 +12,10 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 } // namespace
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-                       bridge::CoreBridge& bridge, KnownTokens& tokens, GameWatch& watch, Events& events,
-                       const Clock& clock, const Environment& environment)
-    : settings_(settings), profiles_(profiles), preparation_(preparation), bridge_(bridge), tokens_(tokens),
-      watch_(watch), events_(events), clock_(clock), environment_(environment) {}
+                       const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
+                       GameWatch& watch, Events& events, const Clock& clock, const Environment& environment)
+    : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
+      tokens_(tokens), watch_(watch), events_(events), clock_(clock), environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
     const Profile& profile = request.profile;
@@ -27,6 +27,7 @@ LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::sto
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
     run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
+    emotes_.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);
 
     StartedGame started;

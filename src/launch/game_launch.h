@@ -4,6 +4,7 @@
 
 #include "core/environment.h"
 #include "core/events.h"
+#include "cosmetics/emotes.h"
 #include "launch/game_choices.h"
 #include "launch/game_watch.h"
 #include "launch/launch_request.h"
@@ -17,8 +18,8 @@
 class GameLaunch {
 public:
     GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-               bridge::CoreBridge& bridge, KnownTokens& tokens, GameWatch& watch, Events& events,
-               const Clock& clock, const Environment& environment);
+               const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
+               GameWatch& watch, Events& events, const Clock& clock, const Environment& environment);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
@@ -33,6 +34,7 @@ private:
     const Settings& settings_;
     Profiles& profiles_;
     GamePreparation& preparation_;
+    const cosmetics::Emotes& emotes_;
     bridge::CoreBridge& bridge_;
     KnownTokens& tokens_;
     GameWatch& watch_;

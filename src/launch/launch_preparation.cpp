@@ -11,11 +11,11 @@ using namespace std::chrono_literals;
 LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
-                                     ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks,
-                                     Events& events)
+                                     cosmetics::Equipment& equipment, ContentBeforeLaunch& content,
+                                     GameLaunch& launch, Tasks& tasks, Events& events)
     : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
-      social_(social), social_session_(social_session), content_(content), launch_(launch), tasks_(tasks),
-      events_(events) {}
+      social_(social), social_session_(social_session), equipment_(equipment), content_(content),
+      launch_(launch), tasks_(tasks), events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
@@ -23,6 +23,7 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
     const auto social_profile = run_apart(
         tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
     const Account chosen = select_launch_account(wish);
+    const cosmetics::Equipment::Refresh worn = ask_what_is_worn(chosen);
     std::optional<ContentBeforeLaunch::Questions> questions;
     pass_over_errors([&] { questions = content_.ask(wished_profile(wish)); });
     const Account account = sessions_.silently_renew_microsoft_session(chosen, false, stop);
@@ -37,7 +38,7 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
     }
     if (questions) content_.bring_up_to_date(*questions, stop);
     pass_over_errors([&] { social_profile->wait(stop, 15s); });
-    export_social_session(wish, stop);
+    export_social_session(wish, worn(stop), stop);
 
     emit_download_init(events_, "Launcher wird gestartet…", 14);
     try {
@@ -49,13 +50,23 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
     }
 }
 
+/// Only a game that gets a copy of the social session can be told.
+cosmetics::Equipment::Refresh LaunchPreparation::ask_what_is_worn(const Account& account) {
+    bool is_connected = false;
+    pass_over_errors(
+        [&] { is_connected = social_session_.social_access_token() && vault_.load_vault().torvaneAccount; });
+    if (is_connected) return equipment_.refresh_equipped_cosmetics_cache(account.uuid);
+    return [](std::stop_token) { return cosmetics::PlayerEquipped(); };
+}
+
 /// Gives the game a copy of the session with the social backend, or takes an old one away. The game does
 /// without it, too.
-void LaunchPreparation::export_social_session(const LaunchWish& wish, std::stop_token stop) {
+void LaunchPreparation::export_social_session(const LaunchWish& wish, const cosmetics::PlayerEquipped& worn,
+                                              std::stop_token stop) {
     try {
         const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
-        const auto written = run_apart(tasks_, [this, game_dir](std::stop_token) {
-            social_session_.write_game_session_export(game_dir, nullptr);
+        const auto written = run_apart(tasks_, [this, game_dir, worn](std::stop_token) {
+            social_session_.write_game_session_export(game_dir, json::to_json_value(worn));
             return true;
         });
         if (!written->wait(stop, 2s))

@@ -6,6 +6,7 @@
 #include "accounts/minecraft_identity.h"
 #include "accounts/vault.h"
 #include "core/events.h"
+#include "cosmetics/equipment.h"
 #include "launch/content_before_launch.h"
 #include "launch/game_launch.h"
 #include "profiles/profiles.h"
@@ -34,8 +35,8 @@ class LaunchPreparation {
 public:
     LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                       MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
-                      SocialSession& social_session, ContentBeforeLaunch& content, GameLaunch& launch,
-                      Tasks& tasks, Events& events);
+                      SocialSession& social_session, cosmetics::Equipment& equipment,
+                      ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks, Events& events);
 
     /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
@@ -43,7 +44,9 @@ public:
 private:
     Profile wished_profile(const LaunchWish& wish);
     Account select_launch_account(LaunchWish& wish);
-    void export_social_session(const LaunchWish& wish, std::stop_token stop);
+    cosmetics::Equipment::Refresh ask_what_is_worn(const Account& account);
+    void export_social_session(const LaunchWish& wish, const cosmetics::PlayerEquipped& worn,
+                               std::stop_token stop);
     LaunchRequest request_for(const LaunchWish& wish, const Account& account);
 
     Profiles& profiles_;
@@ -53,6 +56,7 @@ private:
     MinecraftIdentity& identity_;
     SocialConnection& social_;
     SocialSession& social_session_;
+    cosmetics::Equipment& equipment_;
     ContentBeforeLaunch& content_;
     GameLaunch& launch_;
     Tasks& tasks_;

@@ -4,14 +4,14 @@
 
 LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social,
-                       content::Room& content)
+                       cosmetics::Room& cosmetics, content::Room& content)
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
-      game(settings.store, profiles.store, versions.preparation, bridge.core, profiles.tokens, watch,
-           base.events, base.clock, base.environment),
+      game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
+           profiles.tokens, watch, base.events, base.clock, base.environment),
       content_before_launch(base, content),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
-                  accounts.minecraft_identity, social.connection, social.session, content_before_launch, game,
-                  base.tasks, base.events) {
+                  accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
+                  content_before_launch, game, base.tasks, base.events) {
     add_launch_commands(base.commands, preparation, profiles.games, profiles.store);
 }

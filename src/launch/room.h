@@ -2,13 +2,15 @@
 #pragma once
 
 #include "bridge/room.h"
+#include "cosmetics/room.h"
 #include "launch/launch_preparation.h"
 #include "social/room.h"
 #include "versions/room.h"
 
 struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
-               VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, content::Room& content);
+               VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, cosmetics::Room& cosmetics,
+               content::Room& content);
 
     GameWatch watch;
     GameLaunch game;

@@ -3,6 +3,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/png.h"
 #include "core/text/text.h"
 #include "profiles/token_files.h"
 #include "profiles/world_recording.h"
@@ -184,8 +185,8 @@ std::optional<std::string> read_recording_preview(Profiles& profiles, const Reco
     if (!fs::exists(file, missing) || fs::file_size(file, missing) > longest_preview) return std::nullopt;
     TokenFiles(profiles).refuse(file);
     const std::string picture = read_file(file);
-    if (!picture.starts_with("\x89PNG\r\n\x1a\n")) return std::nullopt;
-    return "data:image/png;base64," + to_base64(picture);
+    if (!picture.starts_with(png_signature)) return std::nullopt;
+    return png_data_url(picture);
 }
 
 void update_recording(Profiles& profiles, const RecordingName& recording, const std::string& name,

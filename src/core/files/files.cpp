@@ -68,8 +68,8 @@ std::optional<std::string> read_file_if_present(const fs::path& path) {
     }
 }
 
-fs::path set_aside_damaged(const fs::path& store, const Clock& clock, DiagnosticLog& log) {
-    const fs::path damaged = behind_links(store);
+fs::path set_aside_damaged(const fs::path& store, const Clock& clock, DiagnosticLog& log, AtLink at_link) {
+    const fs::path damaged = at_link == AtLink::followed ? behind_links(store) : store;
     const std::string name = damaged.stem().native() + ".damaged-" + std::to_string(clock.unix_seconds());
     fs::path aside = damaged.parent_path() / (name + damaged.extension().native());
     for (int number = 2; fs::exists(fs::symlink_status(aside)); ++number) {

@@ -32,16 +32,16 @@ std::string read_file(const std::filesystem::path& path);
 /// Nothing when there is no such file; throws when it is there and can't be read.
 std::optional<std::string> read_file_if_present(const std::filesystem::path& path);
 
-/// Moves a store that can't be read out of the way, under a name that says so
-/// ("profiles.damaged-1767000000.json"), and names it in the diagnostic log.
-std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock,
-                                        DiagnosticLog& log);
-
 /// What becomes of a target that is a link.
 enum class AtLink {
     followed, // it stays one: what it points to is replaced
     replaced  // nothing is written outside the target's folder
 };
+
+/// Moves a store that can't be read out of the way, under a name that says so
+/// ("profiles.damaged-1767000000.json"), and names it in the diagnostic log.
+std::filesystem::path set_aside_damaged(const std::filesystem::path& store, const Clock& clock,
+                                        DiagnosticLog& log, AtLink at_link = AtLink::followed);
 
 /// A temporary file beside its target, gone again unless it is renamed into place. Where the file system can,
 /// it has no name until then, so that a killed writer leaves nothing behind.

@@ -36,8 +36,6 @@ std::uint16_t port_of_redirect(const std::string& redirect_uri) {
     return static_cast<std::uint16_t>(*port);
 }
 
-std::string without_hyphens(const std::string& uuid) { return replace_all(uuid, "-", ""); }
-
 /// The first value of the key; nullptr when there is none.
 const std::string* first_value(const http::Form& form, std::string_view key) {
     for (const auto& [name, value] : form) {

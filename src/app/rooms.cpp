@@ -12,9 +12,9 @@ Rooms::Rooms(Foundation& base)
     , loaders(base, settings, profiles, versions)
     , accounts(base, profiles, social_neighbour())
     , social(base, settings, profiles, accounts)
-    , cosmetics(base, settings, accounts)
+    , cosmetics(base, settings, bridge, accounts)
 
-    , store(base, social)
+    , store(base, bridge, accounts, social)
 
     , content(base, settings, profiles, import_modpack())
 

@@ -81,7 +81,7 @@ std::shared_ptr<CoreBridgeHandle> CoreBridge::start_core_bridge(const Profile& p
     handle->listener_ = std::make_shared<Descriptor>(
         with_text("Core-Anbindung kann nicht gestartet werden", [] { return listen_on_loopback(0); }));
     handle->port = with_text("Core-Anbindung fehlt", [&] { return port_of(*handle->listener_); });
-    handle->capability = replace_all(random_uuid() + random_uuid(), "-", "");
+    handle->capability = without_hyphens(random_uuid() + random_uuid());
 
     const auto game = std::make_shared<BridgeLaunchContext>();
     game->profile = profile;

@@ -52,11 +52,11 @@ PlayerEquipped fetch_player_equipped(http::Web& web, const std::string& uuid, st
 }
 
 UserCosmeticsV2 fetch_user_cosmetics(http::Web& web, const std::string& uuid, const std::string& access_token,
-                                     std::stop_token stop) {
+                                     std::stop_token stop, http::Admission admission) {
     check_player_uuid(uuid);
     const std::string url = TorvaneServices::get().content_api() + "/cosmetics/user/" + uuid + "/cosmetics";
     return ask<UserCosmeticsV2>(web, {.url = url, .headers = {{"Authorization", "Bearer " + access_token}}},
-                                "Deine Cosmetics konnten nicht geladen werden", stop);
+                                "Deine Cosmetics konnten nicht geladen werden", stop, admission);
 }
 
 } // namespace cosmetics

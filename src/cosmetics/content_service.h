@@ -18,6 +18,7 @@ PlayerEquipped fetch_player_equipped(http::Web& web, const std::string& uuid, st
 
 /// `access_token` is the player's for the Minecraft services.
 UserCosmeticsV2 fetch_user_cosmetics(http::Web& web, const std::string& uuid, const std::string& access_token,
-                                     std::stop_token stop);
+                                     std::stop_token stop,
+                                     http::Admission admission = http::Admission::refused);
 
 } // namespace cosmetics

@@ -3,6 +3,7 @@
 #include "core/png.h"
 #include "cosmetics/builtin_cosmetics.h"
 #include "cosmetics/content_service.h"
+#include "cosmetics/game_requests.h"
 
 namespace cosmetics {
 namespace {
@@ -72,13 +73,14 @@ void add_skin_commands(Commands& commands, Skins& skins) {
 
 } // namespace
 
-Room::Room(Foundation& base, SettingsRoom& settings, AccountsRoom& accounts)
+Room::Room(Foundation& base, SettingsRoom& settings, BridgeRoom& bridge, AccountsRoom& accounts)
     : equipment(base), outfits(settings.store, base.clock, base.log),
       skins(base, accounts.microsoft_sessions), emotes(base.data_dir) {
     add_equipment_commands(base.commands, equipment);
     add_inventory_command(base.commands, base.web, accounts.microsoft_sessions);
     add_outfit_commands(base.commands, outfits);
     add_skin_commands(base.commands, skins);
+    add_skin_requests(bridge.requests, accounts.vault, skins);
 }
 
 } // namespace cosmetics

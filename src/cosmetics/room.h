@@ -2,6 +2,7 @@
 #pragma once
 
 #include "accounts/room.h"
+#include "bridge/room.h"
 #include "cosmetics/emotes.h"
 #include "cosmetics/equipment.h"
 #include "cosmetics/outfits.h"
@@ -10,7 +11,7 @@
 namespace cosmetics {
 
 struct Room {
-    Room(Foundation& base, SettingsRoom& settings, AccountsRoom& accounts);
+    Room(Foundation& base, SettingsRoom& settings, BridgeRoom& bridge, AccountsRoom& accounts);
 
     Equipment equipment;
     Outfits outfits;

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "app/program.h"
+#include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_microsoft.h"
+#include "stand_ins/pretended_torvane.h"
 
 #include <functional>
 #include <stdexcept>
@@ -12,8 +14,7 @@ public:
     /// Lies and works in this folder.
     OnlineProgram(const std::filesystem::path& folder, const PretendedInternet& internet,
                   Process::Stream errors = Process::Stream::standard_error)
-        : Program(folder, {}, errors, install(folder), internet.environment(Environment::of_process())),
-          folder_(folder) {}
+        : Program(folder, {}, errors, install(folder), online(internet)), folder_(folder) {}
 
     /// Told of each call, and of each event while one of the methods below runs.
     std::function<void(const std::string& command, const json::Object& arguments)> caller;
@@ -38,6 +39,9 @@ public:
         for (const char* key : {"accessToken", "username", "uuid"}) player[key] = account.text_at(key);
         return player;
     }
+    void sign_in_with_maker(PretendedTorvane& torvane, const std::string& user) {
+        torvane.sign_in(user, std::bind_front(&OnlineProgram::run, this));
+    }
     /// Makes a profile and selects it. Gives its game directory.
     std::filesystem::path create_profile(const std::string& name, const std::string& version,
                                          json::Object more = {{"loader", "vanilla"}}) {
@@ -57,6 +61,12 @@ public:
     }
 
 private:
+    static Environment online(const PretendedInternet& internet) {
+        Environment environment = internet.environment(Environment::of_process());
+        environment.variables["TORVANE_OIDC_REDIRECT_URI"] =
+            "http://127.0.0.1:" + std::to_string(free_port()) + "/callback";
+        return environment;
+    }
     static std::filesystem::path install(const std::filesystem::path& folder) {
         std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
                                    std::filesystem::copy_options::skip_existing);

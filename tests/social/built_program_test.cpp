@@ -7,22 +7,10 @@
 
 namespace {
 
-/// The home of a user who signed in at an earlier start.
-struct SignedIn {
-    SignedIn(PretendedInternet& internet, PretendedTorvane& torvane, const std::string& name)
-        : home(internet) {
-        home.environment.variables["XDG_DATA_HOME"] = home.folder / "data";
-        home.environment.variables["XDG_CONFIG_HOME"] = home.folder / "config";
-        home.sign_in_with_maker(torvane, name);
-        home.quit();
-    }
-    TestedLauncher home;
-};
-
-struct User : SignedIn, OnlineProgram {
+struct User : TemporaryFolder, OnlineProgram {
     User(PretendedInternet& internet, PretendedTorvane& torvane, const std::string& name)
-        : SignedIn(internet, torvane, name), OnlineProgram(home.folder, internet) {
-        run("social_connect");
+        : OnlineProgram(path(), internet) {
+        sign_in_with_maker(torvane, name);
     }
     ~User() { EXPECT_EQ(end(), 0); }
 
@@ -106,8 +94,7 @@ TEST_F(SocialProgramTest, AJoinedWorldReachesTheGame) {
     json::Value world = anna.run("social_join_by_code", {{"code", "ABC123"}});
     anna.run("social_arm_shared_world_join",
              {{"sessionId", world["id"]}, {"relayOtp", world["relayOtp"]}, {"joinCode", world["joinCode"]}});
-    const std::filesystem::path file =
-        anna.home.folder / "data/torvane-launcher/minecraft/.torvane/relay-session.json";
+    const std::filesystem::path file = anna / "data/torvane-launcher/minecraft/.torvane/relay-session.json";
     EXPECT_EQ(read_file(file), "{\n  \"autoJoin\": true,\n  \"joinCode\": \"ABC123\",\n"
                                "  \"relayOtp\": \"otp-of-id-of-anna\",\n  \"sessionId\": \"" +
                                    id + "\"\n}");
@@ -143,7 +130,7 @@ TEST_F(SocialProgramTest, TheLastOfManySettingsWins) {
     anna.send(calls);
     for (int answered = 0; answered < 30;) answered += json::parse(anna.line()).find("id") != nullptr;
     EXPECT_EQ(anna.run("social_get_my_profile").text_at("bio"), "10");
-    EXPECT_TRUE(std::filesystem::is_empty(anna.home.folder / "data/torvane-launcher/minecraft/.torvane"));
+    EXPECT_TRUE(std::filesystem::is_empty(anna / "data/torvane-launcher/minecraft/.torvane"));
 }
 
 TEST_F(SocialProgramTest, TwentyViewsOfTheFriendsAndALaunchAllSucceed) {

@@ -156,16 +156,9 @@ json::Object TestedLauncher::player(const std::string& name) {
 }
 
 void TestedLauncher::sign_in_with_maker(PretendedTorvane& torvane, const std::string& user) {
-    json::Object consent;
-    for (const std::string document : {"launcher", "mcService", "homepage", "nerrit"}) {
-        consent[document + "Version"] = "2026-09-02";
-        consent[document + "Accepted"] = true;
-    }
-    torvane.next_user(user);
-    const json::Value start = run("start_torvane_login", {{"consent", consent}});
-    const auto browser = std::async(
-        std::launch::async, [&] { browse(torvane.redirect_after(start.text_at("authorizationUrl"))); });
-    run("complete_torvane_login", {{"sessionId", start.text_at("sessionId")}});
+    torvane.sign_in(user, [this](const std::string& command, const json::Object& arguments) {
+        return run(command, arguments);
+    });
 }
 
 // Files and waiting -----------------------------------------------------------------------------------------

@@ -35,7 +35,8 @@ std::string read_to_end(const Descriptor& connection) {
 std::string browse(const std::string& url) {
     const http::Address address = http::Address::parse(url);
     const Descriptor connection = connect_to(static_cast<std::uint16_t>(std::stoi(address.port)));
-    write_all(connection.number(), "GET " + address.path + "?" + address.query + " HTTP/1.1\r\nHost: " +
-                                       address.host + ":" + address.port + "\r\n\r\n");
+    write_all(connection.number(), "GET " + address.path + (address.query.empty() ? "" : "?") +
+                                       address.query + " HTTP/1.1\r\nHost: " + address.host + ":" +
+                                       address.port + "\r\n\r\n");
     return read_to_end(connection);
 }

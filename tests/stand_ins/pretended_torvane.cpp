@@ -5,7 +5,9 @@
 #include "core/http/form.h"
 #include "core/json/records.h"
 #include "core/torvane_services.h"
+#include "stand_ins/pretended_browser.h"
 
+#include <future>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -141,4 +143,17 @@ PretendedAnswer PretendedTorvane::backend(const PretendedRequest& request) {
                                               {"username", user},
                                               {"displayName", "The " + user},
                                               {"privacy", privacy}}}});
+}
+
+void PretendedTorvane::sign_in(const std::string& user, const RunCommand& run) {
+    json::Object consent;
+    for (const std::string document : {"launcher", "mcService", "homepage", "nerrit"}) {
+        consent[document + "Version"] = "2026-09-02";
+        consent[document + "Accepted"] = true;
+    }
+    next_user(user);
+    const json::Value start = run("start_torvane_login", {{"consent", consent}});
+    const auto browser =
+        std::async(std::launch::async, [&] { browse(redirect_after(start.text_at("authorizationUrl"))); });
+    run("complete_torvane_login", {{"sessionId", start.text_at("sessionId")}});
 }

@@ -4,6 +4,7 @@
 // the backend it knows only the user's own profile: PretendedBackend has the rest.
 #pragma once
 
+#include "core/json/value.h"
 #include "stand_ins/pretended_internet.h"
 
 #include <map>
@@ -13,6 +14,10 @@
 class PretendedTorvane {
 public:
     explicit PretendedTorvane(PretendedInternet& internet);
+
+    using RunCommand = std::function<json::Value(const std::string& command, const json::Object& arguments)>;
+    /// The whole sign-in at a launcher, as its page and the user's browser go through it.
+    void sign_in(const std::string& user, const RunCommand& run);
 
     /// Who signs in next.
     void next_user(const std::string& name);

@@ -45,6 +45,7 @@ std::optional<std::uint64_t> parse_number(std::string_view text);
 
 /// 32 hexadecimal digits, plain or with hyphens, and then also in braces or after "urn:uuid:".
 bool is_uuid(std::string_view text);
+inline std::string without_hyphens(std::string_view uuid) { return replace_all(uuid, "-", ""); }
 
 /// Everything but letters, digits and "-._~" as %XX, for a part of an address.
 std::string percent_encode(std::string_view text);

@@ -2,45 +2,12 @@
 #pragma once
 
 #include "accounts/account_generation.h"
-#include "accounts/microsoft_services.h"
+#include "accounts/stored_account.h"
 #include "accounts/vault.h"
 #include "core/events.h"
 #include "profiles/profile_fixture.h"
+#include "stand_ins/full_disk.h"
 #include "stand_ins/pretended_microsoft.h"
-
-#include <sys/resource.h>
-
-#include <csignal>
-#include <iostream>
-#include <sstream>
-
-/// As long as this lives, no file of this process grows: the disk is full.
-class FullDisk {
-public:
-    FullDisk() {
-        std::signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit none = {0, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &none);
-    }
-    FullDisk(const FullDisk&) = delete;
-    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
-
-inline Account stored_account(const std::string& name, std::optional<std::int64_t> issued_at = {}) {
-    Account account;
-    account.username = name;
-    account.uuid = "uuid-of-" + name;
-    account.accessToken = "minecraft-token-of-" + name;
-    account.loginClientId = MicrosoftServices::get().clientId;
-    account.sessionId = "session-of-" + name;
-    account.refreshToken = "refresh-token-of-" + name;
-    account.issuedAt = issued_at;
-    return account;
-}
 
 class AccountTest : public ProfileTest {
 protected:
@@ -64,11 +31,8 @@ protected:
     AccountGeneration generation;
     Events events;
 
-    OnlineAccountTest() { std::cerr.rdbuf(errors_.rdbuf()); }
-    ~OnlineAccountTest() override { std::cerr.rdbuf(standard_error_); }
-
     void TearDown() override {
-        const std::string told = errors_.str() + logged() + heard();
+        const std::string told = errors_.text() + logged() + heard();
         EXPECT_EQ(told.find("-token-"), std::string::npos) << told;
     }
 
@@ -80,8 +44,7 @@ protected:
     }
 
 private:
-    std::streambuf* const standard_error_ = std::cerr.rdbuf();
-    std::ostringstream errors_;
+    CapturedErrors errors_;
     mutable std::mutex mutex_; // guards heard_
     std::string heard_;
     Events::Subscription listening_ = events.listen("", [this](const Event& event) {

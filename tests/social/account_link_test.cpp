@@ -10,7 +10,8 @@ const std::string overtaken = "Anmeldung wurde geändert. Bitte erneut versuchen
 
 class AccountLinkTest : public SocialTest {
 protected:
-    const Account anna = stored_account("anna", static_cast<std::int64_t>(clock.unix_seconds()));
+    AccountLink link{connection, social_api, session, rooms.accounts.microsoft_sessions, vault, generation, launcher().web(), tasks, clock(), 60s};
+    const Account anna = stored_account("anna", static_cast<std::int64_t>(clock().unix_seconds()));
 
     AccountLinkTest() {
         store({anna});
@@ -34,10 +35,10 @@ protected:
 
 TEST_F(AccountLinkTest, AnswersForAWhileFromWhatItKnows) {
     EXPECT_EQ(sync(anna), "");
-    clock.advance(299s);
+    clock().advance(299s);
     EXPECT_EQ(sync(anna), "");
     EXPECT_EQ(links(), 1u);
-    clock.advance(1s);
+    clock().advance(1s);
     EXPECT_EQ(sync(anna), "");
     EXPECT_EQ(links(), 2u);
     generation.void_account_checks();
@@ -45,14 +46,14 @@ TEST_F(AccountLinkTest, AnswersForAWhileFromWhatItKnows) {
     EXPECT_EQ(links(), 3u);
 
     answer_link({.status = 409});
-    clock.advance(300s);
+    clock().advance(300s);
     const std::string text = "Dieses Torvane- oder Minecraft-Konto ist bereits anders verknüpft. Bitte den "
                              "Support kontaktieren.";
     EXPECT_EQ(sync(anna), text);
-    clock.advance(4s);
+    clock().advance(4s);
     EXPECT_EQ(sync(anna), text);
     EXPECT_EQ(links(), 4u);
-    clock.advance(1s);
+    clock().advance(1s);
     EXPECT_EQ(sync(anna), text);
     EXPECT_EQ(links(), 5u);
 }
@@ -69,12 +70,12 @@ TEST_F(AccountLinkTest, SaysWhyTheAccountsArentLinked) {
     for (const auto& [answer, text] : cases) {
         answer_link(answer);
         EXPECT_EQ(sync(anna), text);
-        clock.advance(5s);
+        clock().advance(5s);
     }
 
     answer_link({.delay_milliseconds = 60'000});
-    AccountLink impatient{connection, social_api, session, microsoft_sessions, vault, generation, web,
-                          tasks,      clock,      300ms};
+    AccountLink impatient{connection, social_api, session, rooms.accounts.microsoft_sessions, vault, generation, launcher().web(),
+                          tasks,      clock(),      300ms};
     EXPECT_EQ(error_of([&] { impatient.sync_torvane_account_link(anna, {}); }),
               "Kontoverknüpfung antwortet nicht. Bitte erneut versuchen.");
     tasks.stop();
@@ -102,7 +103,7 @@ TEST_F(AccountLinkTest, AChangeOfAccountsMeanwhileVoidsIt) {
 }
 
 TEST_F(AccountLinkTest, RenewsAnOldMinecraftSessionFirst) {
-    Account old = stored_account("ben", static_cast<std::int64_t>(clock.unix_seconds()) - 72000);
+    Account old = stored_account("ben", static_cast<std::int64_t>(clock().unix_seconds()) - 72000);
     old.uuid = PretendedMicrosoft::id_of("ben");
     old.refreshToken = microsoft.refresh_token_of("ben");
     store({old});

@@ -9,21 +9,17 @@ namespace {
 
 const std::string expired =
     "SESSION_EXPIRED: Deine Torvane-Sitzung ist abgelaufen. Bitte melde dich erneut an.";
-const json::Value consent = json::parse(R"({"consent":{
-    "launcherVersion":"2026-09-02","mcServiceVersion":"2026-09-02",
-    "homepageVersion":"2026-09-02","nerritVersion":"2026-09-02",
-    "launcherAccepted":true,"mcServiceAccepted":true,"homepageAccepted":true,"nerritAccepted":true}})");
 
 class ConnectionCommandsTest : public SocialTest {
 protected:
     /// The whole sign-in as the page does it: the account, or the error's text.
-    std::string sign_in() {
-        const json::Value start = json::parse(call("start_torvane_login", consent));
-        auto completed = std::async(std::launch::async, [&] {
-            return call("complete_torvane_login", json::Object{{"sessionId", start.text_at("sessionId")}});
+    std::string sign_in(const std::string& user = "anna") {
+        std::string answer;
+        torvane.sign_in(user, [&](const std::string& command, const json::Object& arguments) {
+            answer = call_text(command, arguments);
+            return answer.starts_with('{') ? json::parse(answer) : json::Value();
         });
-        browse(torvane.redirect_after(start.text_at("authorizationUrl")));
-        return completed.get();
+        return answer;
     }
     std::size_t requests(const std::string& path) const {
         return internet.requests(social_host, "/api" + path).size();
@@ -33,14 +29,14 @@ protected:
 } // namespace
 
 TEST_F(ConnectionCommandsTest, TheUserSignsInWithTheMaker) {
-    store({stored_account("anna", clock.unix_seconds())});
+    store({stored_account("anna", clock().unix_seconds())});
     EXPECT_EQ(
         sign_in(),
         R"({"id":"id-of-anna","username":"anna","displayName":"The anna","avatarUrl":null,"isMember":true})");
-    EXPECT_EQ(json::parse(call("get_saved_accounts")).text_at({"torvaneAccount", "id"}), "id-of-anna");
+    EXPECT_EQ(json::parse(call_text("get_saved_accounts")).text_at({"torvaneAccount", "id"}), "id-of-anna");
     EXPECT_EQ(
-        json::parse(read_file(data / "consent-ledger.json")).find("records")->get<json::Array>()->size(), 1u);
-    EXPECT_EQ(call("social_is_connected"), "true");
+        json::parse(read_file(data_dir / "consent-ledger.json")).find("records")->get<json::Array>()->size(), 1u);
+    EXPECT_EQ(call_text("social_is_connected"), "true");
     EXPECT_EQ(stored_refresh_token(), session.social_session_tokens()->refresh);
 
     const std::vector<PretendedRequest> links =
@@ -50,9 +46,8 @@ TEST_F(ConnectionCommandsTest, TheUserSignsInWithTheMaker) {
     EXPECT_EQ(links[0].body, "{}");
     EXPECT_EQ(links[0].header("x-minecraft-token"), "minecraft-token-of-anna");
 
-    torvane.next_user("ben");
-    EXPECT_EQ(json::parse(sign_in()).text_at("displayName"), "The ben");
-    EXPECT_EQ(json::parse(call("social_get_my_profile")).text_at("id"), "id-of-ben");
+    EXPECT_EQ(json::parse(sign_in("ben")).text_at("displayName"), "The ben");
+    EXPECT_EQ(json::parse(call_text("social_get_my_profile")).text_at("id"), "id-of-ben");
 }
 
 TEST_F(ConnectionCommandsTest, ASignInStandsWithoutTheSocialBackend) {
@@ -64,15 +59,15 @@ TEST_F(ConnectionCommandsTest, ASignInStandsWithoutTheSocialBackend) {
 }
 
 TEST_F(ConnectionCommandsTest, AStartedLauncherConnectsByTheStoredSession) {
-    EXPECT_EQ(call("social_connect"), expired);
+    EXPECT_EQ(call_text("social_connect"), expired);
     EXPECT_TRUE(internet.requests().empty());
     store_session();
-    EXPECT_EQ(call("social_is_connected"), "false");
-    EXPECT_EQ(call("social_get_my_profile"),
+    EXPECT_EQ(call_text("social_is_connected"), "false");
+    EXPECT_EQ(call_text("social_get_my_profile"),
               "Nicht mit Social-Backend verbunden. Öffne Freunde und verbinde dich.");
 
-    auto other = std::async(std::launch::async, [&] { return call("social_connect"); });
-    const std::string profile = call("social_connect");
+    auto other = std::async(std::launch::async, [&] { return call_text("social_connect"); });
+    const std::string profile = call_text("social_connect");
     EXPECT_EQ(profile, other.get());
     EXPECT_EQ(profile, R"({"badges":[],"appearance":null,"id":"id-of-anna","username":"anna",)"
                        R"("displayName":"The anna","avatarUrl":null,"roleName":null,"bio":null,)"
@@ -81,39 +76,39 @@ TEST_F(ConnectionCommandsTest, AStartedLauncherConnectsByTheStoredSession) {
                        R"("profileVisibility":"community","activityVisibility":"community",)"
                        R"("showCosmetics":true,"allowFriendRequests":true}})");
     EXPECT_EQ(token_requests(), 1u);
-    EXPECT_EQ(call("social_is_connected"), "true");
+    EXPECT_EQ(call_text("social_is_connected"), "true");
 }
 
 TEST_F(ConnectionCommandsTest, SignsOutAfterARestart) {
-    EXPECT_EQ(call("social_disconnect"), "null");
-    EXPECT_FALSE(std::filesystem::exists(vault_file));
+    EXPECT_EQ(call_text("social_disconnect"), "null");
+    EXPECT_FALSE(std::filesystem::exists((data_dir / "vault.dat")));
 
     // Nothing is in memory yet: the file in the game directory is from the launcher before.
     store_session();
-    const Profile profile = profiles.add_new_profile("one", "1.21", ModLoader::fabric);
+    const std::string profile = create_profile("one");
     const std::filesystem::path exported = game_dir(profile) / ".torvane" / "session.json";
-    make_file(exported);
-    EXPECT_EQ(call("clear_saved_torvane_account"), "null");
+    put_file(exported);
+    EXPECT_EQ(call_text("clear_saved_torvane_account"), "null");
     EXPECT_EQ(stored_refresh_token(), std::nullopt);
     EXPECT_FALSE(std::filesystem::exists(exported));
     EXPECT_TRUE(internet.requests().empty());
-    EXPECT_EQ(call("social_connect"), expired);
+    EXPECT_EQ(call_text("social_connect"), expired);
 }
 
 TEST_F(ConnectionCommandsTest, SigningOutEndsTheActivityAndSucceedsWithoutANetwork) {
     connect();
     const std::uint64_t checks = generation.checks();
-    EXPECT_EQ(call("social_disconnect"), "null");
+    EXPECT_EQ(call_text("social_disconnect"), "null");
     EXPECT_EQ(requests("/me/activity"), 1u);
-    EXPECT_EQ(call("social_is_connected"), "false");
+    EXPECT_EQ(call_text("social_is_connected"), "false");
     EXPECT_EQ(stored_refresh_token(), std::nullopt);
     EXPECT_NE(generation.checks(), checks);
 
     connect();
     internet.unplug();
-    EXPECT_EQ(call("clear_saved_accounts"), "null");
-    EXPECT_FALSE(std::filesystem::exists(vault_file));
-    EXPECT_EQ(call("social_is_connected"), "false");
+    EXPECT_EQ(call_text("clear_saved_accounts"), "null");
+    EXPECT_FALSE(std::filesystem::exists((data_dir / "vault.dat")));
+    EXPECT_EQ(call_text("social_is_connected"), "false");
 }
 
 TEST_F(ConnectionCommandsTest, SigningOutWaitsForARenewalAndLeavesNothingOfIt) {
@@ -128,7 +123,7 @@ TEST_F(ConnectionCommandsTest, SigningOutWaitsForARenewalAndLeavesNothingOfIt) {
     auto renewed = std::async(std::launch::async,
                               [&] { renewal.refresh_nerrit_session(stored_refresh_token().value(), {}); });
     asked.get_future().wait();
-    EXPECT_EQ(call("social_disconnect"), "null");
+    EXPECT_EQ(call_text("social_disconnect"), "null");
     EXPECT_EQ(session.social_access_token(), std::nullopt);
     EXPECT_EQ(stored_refresh_token(), std::nullopt);
     renewed.get();

@@ -8,7 +8,7 @@ namespace {
 
 class PlayingActivityTest : public SocialTest {
 protected:
-    ActivityHeartbeat heartbeat{connection, session, renewal, tasks, clock, 1ms};
+    ActivityHeartbeat heartbeat{connection, session, renewal, tasks, clock(), 1ms};
 
     std::size_t sent(std::string_view method) const {
         const std::vector<PretendedRequest> requests = internet.requests(social_host, "/api/me/activity*");
@@ -32,7 +32,7 @@ protected:
 
 TEST_F(PlayingActivityTest, IsToldAgainAndAgainUntilTheGameEnds) {
     connect();
-    clock.set(std::chrono::system_clock::time_point(1700000000s));
+    clock().set(std::chrono::system_clock::time_point(1700000000s));
     heartbeat.set_playing_activity(" Insel\t", "1.20.4", false);
     ASSERT_TRUE(wait_until_sent("PUT", 2));
     const std::string body = internet.requests(social_host, "/api/me/activity*")[0].body;

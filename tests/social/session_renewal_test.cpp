@@ -1,6 +1,7 @@
 #include "social/session_renewal.h"
 
 #include "social/social_fixture.h"
+#include "stand_ins/full_disk.h"
 
 using namespace std::chrono_literals;
 
@@ -35,7 +36,7 @@ TEST_F(SessionRenewalTest, ConnectsAndSpendsEachTokenOnce) {
 
 TEST_F(SessionRenewalTest, ARejectedTokenEndsTheSession) {
     connect();
-    const Profile profile = profiles.add_new_profile("one", "1.21", ModLoader::fabric);
+    const std::string profile = create_profile("one");
     session.write_game_session_export(game_dir(profile), nullptr);
     const std::uint64_t checks = generation.checks();
     answer_token({.status = 400, .body = R"({"error":"invalid_grant"})"});
@@ -91,9 +92,9 @@ TEST_F(SessionRenewalTest, AFullDiskCostsNoToken) {
         EXPECT_EQ(renew(before), "");
         EXPECT_EQ(renew(stored_refresh_token().value()), ""); // by the one that is only in memory
     }
-    EXPECT_EQ(Vault(folders).load_vault().socialRefreshToken, before);
+    EXPECT_EQ(Vault(UserFolders::of(environment)).load_vault().socialRefreshToken, before);
     store({}); // the next write takes it along
-    EXPECT_EQ(Vault(folders).load_vault().socialRefreshToken, session.social_session_tokens()->refresh);
+    EXPECT_EQ(Vault(UserFolders::of(environment)).load_vault().socialRefreshToken, session.social_session_tokens()->refresh);
     EXPECT_EQ(token_requests(), 2u);
 }
 

@@ -46,10 +46,10 @@ TEST_F(SocialApiTest, TenRefusedRequestsRenewTheSessionOnce) {
 
 TEST_F(SocialApiTest, AnExpiringTokenIsRenewedBeforeItIsSent) {
     connect();
-    clock.advance(56min);
+    clock().advance(56min);
     EXPECT_EQ(get("/friends"), "anna");
     EXPECT_EQ(token_requests(), 0u);
-    clock.advance(1min);
+    clock().advance(1min);
     EXPECT_EQ(post("/blocks"), "");
     EXPECT_EQ(token_requests(), 0u);
     EXPECT_EQ(get("/friends"), "anna");

@@ -1,54 +1,56 @@
-// A user online with the maker's service: the rooms that connect him, joined as the launcher does it.
+// A launcher whose user is online with the maker's service, and the parts that connect him. Whatever a test does,
+// no token may reach an answer, the log, an event or standard error.
 #pragma once
 
-#include "accounts/account_commands.h"
-#include "accounts/account_fixture.h"
+#include "accounts/stored_account.h"
+#include "app/launcher.h"
+#include "core/files/files.h"
 #include "core/http/address.h"
+#include "core/text/text.h"
 #include "core/torvane_services.h"
-#include "social/connection_commands.h"
+#include "app/rooms.h"
+#include "stand_ins/error_of.h"
+#include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_browser.h"
+#include "stand_ins/pretended_microsoft.h"
 #include "stand_ins/pretended_torvane.h"
 
 #include <future>
 
-class SocialTest : public OnlineAccountTest {
+class SocialTest : public LauncherTest {
 protected:
+    PretendedMicrosoft microsoft{internet};
     PretendedTorvane torvane{internet};
     const std::string social_host = http::Address::parse(TorvaneServices::get().social).host;
-    const std::uint16_t port = free_port();
-    Tasks tasks;
-    ConsentLedger consents{data, clock};
-    MicrosoftSignIn microsoft_sign_in{vault, generation, web, microsoft.window(), tasks, events, clock, log};
-    MicrosoftSessions microsoft_sessions{vault, generation, profiles, web, tasks, events, clock, log};
-    TorvaneSignIn torvane_sign_in{vault, generation, consents, web, environment};
-    SocialSession session{profiles};
-    SessionRenewal renewal{session, vault, generation, web, tasks, environment, log};
-    SocialApi social_api{session, renewal, web, clock};
-    SocialConnection connection{session, renewal, social_api, vault};
-    AccountLink link{connection, social_api, session, microsoft_sessions,      vault, generation,
-                     web,        tasks,      clock,   std::chrono::seconds(60)};
+    CapturedErrors errors;
 
-    SocialTest() {
-        environment.variables["TORVANE_OIDC_REDIRECT_URI"] =
-            "http://127.0.0.1:" + std::to_string(port) + "/callback";
-        add_account_commands(
-            commands, vault, generation, microsoft_sign_in, consents, profiles, log,
-            {.disconnect = [this](std::stop_token stop) { connection.disconnect_social_session(stop); },
-             .sync_torvane_account_link =
-                 [this](const Account& active, std::stop_token stop) {
-                     link.sync_torvane_account_link(active, stop);
-                 }});
-        add_connection_commands(commands, torvane_sign_in, session, connection, link, vault, generation);
+    Rooms& rooms = launcher().rooms();
+    Tasks& tasks = launcher().tasks();
+    Vault& vault = rooms.accounts.vault;
+    AccountGeneration& generation = rooms.accounts.generation;
+    SocialSession& session = rooms.social.session;
+    SessionRenewal& renewal = rooms.social.renewal;
+    SocialApi& social_api = rooms.social.api;
+    SocialConnection& connection = rooms.social.connection;
+
+    void TearDown() override {
+        quit();
+        const std::string told = errors.text() + logged() + join(heard(), "\n");
+        EXPECT_EQ(told.find("-token-"), std::string::npos) << told;
     }
-    ~SocialTest() override { tasks.stop(); }
 
-    /// The command's answer, or its error. Neither holds a token.
-    std::string call(std::string_view command, const json::Value& arguments = json::Object()) {
-        const std::string answer = OnlineAccountTest::call(command, arguments);
+    std::string logged() const { return read_file_if_present(data_dir / "logs/launcher.log").value_or(""); }
+    std::string call_text(const std::string& command, const json::Object& arguments = {}) {
+        const std::string answer = LauncherTest::call_text(command, arguments);
         EXPECT_EQ(answer.find("-token-"), std::string::npos) << answer;
         return answer;
     }
 
+    void store(const std::vector<Account>& accounts) {
+        vault.change([&](SavedAccounts& saved) {
+            for (const Account& account : accounts) upsert_microsoft_account(saved, account);
+        });
+    }
     /// The user signed in before this launcher started.
     std::string store_session(const std::string& user = "anna") {
         const std::string token = torvane.refresh_token_of(user);

@@ -2,16 +2,28 @@
 #include "benchmarks/measures.h"
 
 #include <algorithm>
+#include <iostream>
 #include <string_view>
 #include <vector>
 
 int main(int count, char** arguments) {
     const std::pair<std::string_view, void (*)()> measures[] = {
-        {"profiles", measure_profiles},     {"records", measure_records},
-        {"downloads", measure_downloads},   {"first installation", measure_first_installation},
-        {"game start", measure_game_start}, {"sharing", measure_sharing},
+        {"start", measure_program_start},
+        {"profiles", measure_profiles},
+        {"records", measure_records},
+        {"downloads", measure_downloads},
+        {"first installation", measure_first_installation},
+        {"game start", measure_game_start},
+        {"sharing", measure_sharing},
     };
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
+    for (const std::string_view name : wanted) {
+        if (std::ranges::count(measures, name, [](const auto& measure) { return measure.first; }) > 0)
+            continue;
+        std::cerr << "There is no measure \"" << name << "\". These are:\n";
+        for (const auto& measure : measures) std::cerr << "  " << measure.first << '\n';
+        return 1;
+    }
     for (auto [name, measure] : measures) {
         if (wanted.empty() || std::find(wanted.begin(), wanted.end(), name) != wanted.end()) measure();
     }

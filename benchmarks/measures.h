@@ -18,6 +18,7 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 /// Throws with what the program says when it fails.
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
 
+void measure_program_start();
 void measure_profiles();
 void measure_sharing();
 void measure_records();

@@ -1,15 +1,23 @@
 #include "core/commands.h"
 
-Command& Command::in_order(std::string topic, std::vector<std::string> keys) {
+Command& Command::in_order(std::string topic, std::vector<std::string> by_keys) {
     order_topic = std::move(topic);
-    order_keys = std::move(keys);
+    order_keys = std::move(by_keys);
     return *this;
 }
 
-Command& Commands::insert(std::string_view name, bool immediate, Run run) {
-    const auto [entry, is_new] = commands_.emplace(name, Command{immediate, std::move(run)});
+Command& Commands::insert(std::string_view name, bool immediate, Command command) {
+    command.immediate = immediate;
+    const auto [entry, is_new] = commands_.emplace(name, std::move(command));
     if (!is_new) throw std::logic_error("two commands are called " + std::string(name));
     return entry->second;
+}
+
+std::vector<std::string> Commands::marked_keys(Keys keys, std::initializer_list<bool> optional) {
+    std::vector<std::string> marked;
+    for (const std::string_view key : keys)
+        marked.push_back(std::string(key) + (optional.begin()[marked.size()] ? "?" : ""));
+    return marked;
 }
 
 std::vector<std::string> Commands::names() const {

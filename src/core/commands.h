@@ -20,10 +20,12 @@ struct Command {
     bool immediate = false;
     /// From the object of arguments to the result as JSON text.
     std::function<std::string(const json::Value& arguments, std::stop_token stop)> run;
+    /// Those of its arguments, in their order; an optional one ends with "?".
+    std::vector<std::string> keys;
 
     /// For a command that sets something. Its call begins when the earlier calls have ended that name the
     /// same topic and have the same values under these keys; so the last one sent wins.
-    Command& in_order(std::string topic, std::vector<std::string> keys = {});
+    Command& in_order(std::string topic, std::vector<std::string> by_keys = {});
     std::string order_topic = {}; // empty: calls run side by side
     std::vector<std::string> order_keys = {};
 
@@ -61,7 +63,8 @@ public:
 private:
     using Run = decltype(Command::run);
 
-    Command& insert(std::string_view name, bool immediate, Run run);
+    Command& insert(std::string_view name, bool immediate, Command command);
+    static std::vector<std::string> marked_keys(Keys keys, std::initializer_list<bool> optional);
     static const json::Value& argument(const json::Value& arguments, std::string_view command,
                                        std::string_view key, bool optional);
     [[noreturn]] static void refuse(std::string_view command, std::string_view key,
@@ -78,12 +81,12 @@ private:
     }
 
     template <class Result, class... Arguments>
-    static Run bind(std::string_view name, Keys keys,
-                    std::function<Result(std::stop_token, Arguments...)> body) {
+    static Command bind(std::string_view name, Keys keys,
+                        std::function<Result(std::stop_token, Arguments...)> body) {
         if (keys.size() != sizeof...(Arguments))
             throw std::logic_error(std::string(name) + ": one key for each argument");
-        return [name = std::string(name), keys = std::vector<std::string>(keys.begin(), keys.end()),
-                body = std::move(body)](const json::Value& given, std::stop_token stop) -> std::string {
+        Run run = [name = std::string(name), keys = std::vector<std::string>(keys.begin(), keys.end()),
+                   body = std::move(body)](const json::Value& given, std::stop_token stop) -> std::string {
             // The braces have the arguments read in their order, so that the first bad one is named.
             auto values = [&]<std::size_t... i>(std::index_sequence<i...>) {
                 return std::tuple<std::remove_cvref_t<Arguments>...>{
@@ -101,10 +104,12 @@ private:
                 },
                 values);
         };
+        return {false, std::move(run),
+                marked_keys(keys, {json::is_optional<std::remove_cvref_t<Arguments>>...})};
     }
 
     template <class Result, class... Arguments>
-    static Run bind(std::string_view name, Keys keys, std::function<Result(Arguments...)> body) {
+    static Command bind(std::string_view name, Keys keys, std::function<Result(Arguments...)> body) {
         return bind(name, keys,
                     std::function<Result(std::stop_token, Arguments...)>(
                         [body = std::move(body)](std::stop_token, Arguments... values) -> Result {

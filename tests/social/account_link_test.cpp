@@ -10,7 +10,9 @@ const std::string overtaken = "Anmeldung wurde geändert. Bitte erneut versuchen
 
 class AccountLinkTest : public SocialTest {
 protected:
-    AccountLink link{connection, social_api, session, rooms.accounts.microsoft_sessions, vault, generation, launcher().web(), tasks, clock(), 60s};
+    AccountLink link{connection, social_api, session,          rooms.accounts.microsoft_sessions,
+                     vault,      generation, launcher().web(), tasks,
+                     clock(),    60s};
     const Account anna = stored_account("anna", static_cast<std::int64_t>(clock().unix_seconds()));
 
     AccountLinkTest() {
@@ -74,8 +76,9 @@ TEST_F(AccountLinkTest, SaysWhyTheAccountsArentLinked) {
     }
 
     answer_link({.delay_milliseconds = 60'000});
-    AccountLink impatient{connection, social_api, session, rooms.accounts.microsoft_sessions, vault, generation, launcher().web(),
-                          tasks,      clock(),      300ms};
+    AccountLink impatient{connection, social_api, session,          rooms.accounts.microsoft_sessions,
+                          vault,      generation, launcher().web(), tasks,
+                          clock(),    300ms};
     EXPECT_EQ(error_of([&] { impatient.sync_torvane_account_link(anna, {}); }),
               "Kontoverknüpfung antwortet nicht. Bitte erneut versuchen.");
     tasks.stop();

@@ -35,7 +35,8 @@ TEST_F(ConnectionCommandsTest, TheUserSignsInWithTheMaker) {
         R"({"id":"id-of-anna","username":"anna","displayName":"The anna","avatarUrl":null,"isMember":true})");
     EXPECT_EQ(json::parse(call_text("get_saved_accounts")).text_at({"torvaneAccount", "id"}), "id-of-anna");
     EXPECT_EQ(
-        json::parse(read_file(data_dir / "consent-ledger.json")).find("records")->get<json::Array>()->size(), 1u);
+        json::parse(read_file(data_dir / "consent-ledger.json")).find("records")->get<json::Array>()->size(),
+        1u);
     EXPECT_EQ(call_text("social_is_connected"), "true");
     EXPECT_EQ(stored_refresh_token(), session.social_session_tokens()->refresh);
 

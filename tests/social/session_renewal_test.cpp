@@ -94,7 +94,8 @@ TEST_F(SessionRenewalTest, AFullDiskCostsNoToken) {
     }
     EXPECT_EQ(Vault(UserFolders::of(environment)).load_vault().socialRefreshToken, before);
     store({}); // the next write takes it along
-    EXPECT_EQ(Vault(UserFolders::of(environment)).load_vault().socialRefreshToken, session.social_session_tokens()->refresh);
+    EXPECT_EQ(Vault(UserFolders::of(environment)).load_vault().socialRefreshToken,
+              session.social_session_tokens()->refresh);
     EXPECT_EQ(token_requests(), 2u);
 }
 

@@ -1,14 +1,14 @@
-// A launcher whose user is online with the maker's service, and the parts that connect him. Whatever a test does,
-// no token may reach an answer, the log, an event or standard error.
+// A launcher whose user is online with the maker's service, and the parts that connect him. Whatever a test
+// does, no token may reach an answer, the log, an event or standard error.
 #pragma once
 
 #include "accounts/stored_account.h"
 #include "app/launcher.h"
+#include "app/rooms.h"
 #include "core/files/files.h"
 #include "core/http/address.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
-#include "app/rooms.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_browser.h"

@@ -11,6 +11,8 @@ int main(int count, char** arguments) {
         {"start", measure_program_start},
         {"profiles", measure_profiles},
         {"records", measure_records},
+        {"packs", measure_packs},
+        {"pack archive", measure_pack_archive},
         {"downloads", measure_downloads},
         {"first installation", measure_first_installation},
         {"game start", measure_game_start},

@@ -21,6 +21,8 @@ void run_program(std::vector<std::string> arguments, const std::filesystem::path
 void measure_program_start();
 void measure_profiles();
 void measure_sharing();
+void measure_packs();
+void measure_pack_archive();
 void measure_records();
 void measure_downloads();
 void measure_first_installation();

@@ -2,6 +2,7 @@
 
 #include "app/rooms.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "launch/game_dir_files.h"
 #include "profiles/profile_in_making.h"
 
@@ -44,6 +45,8 @@ void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
     remove_left_argument_files(rooms_->profiles.store);
     rooms_->sharing.drafts.remove_unfinished();
+    base_.tasks.start(
+        [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });
     base_.tasks.start(
         [this](std::stop_token stop) { remove_left_profiles_and_worlds(rooms_->profiles.store, stop); });
 

@@ -20,13 +20,13 @@ Rooms::Rooms(Foundation& base)
 
     // modpacks
 
-    // packs
+    , packs(base, settings, profiles, content)
 
     , sharing(base, settings, profiles, accounts, social)
 
     , integrations(base, settings, profiles, bridge, accounts, social)
 
-    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content)
+    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, packs)
     , downloads(base, profiles, versions, loaders, content)
     // servers
 {}
@@ -47,7 +47,9 @@ ProfileNeighbours Rooms::profile_neighbours() {
         content.mandatory_mods.sync_mandatory_mods(profile, stop);
     };
 
-    later.remove_profile_from_sync_packs = [](const std::string&) {};
+    later.remove_profile_from_sync_packs = [this](const std::string& profile_id) {
+        packs.store.remove_profile_from_sync_packs(profile_id);
+    };
     return later;
 }
 

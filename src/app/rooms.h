@@ -10,6 +10,7 @@
 #include "integrations/room.h"
 #include "launch/room.h"
 #include "loaders/room.h"
+#include "packs/room.h"
 #include "platform/room.h"
 #include "profiles/room.h"
 #include "settings/room.h"
@@ -38,7 +39,7 @@ struct Rooms {
 
     // modpacks
 
-    // packs
+    packs::Room packs;
 
     sharing::Room sharing;
 

@@ -6,6 +6,7 @@ std::optional<ContentBeforeLaunch::Questions> ContentBeforeLaunch::ask(const Pro
     if (profile.loader == ModLoader::vanilla) return std::nullopt;
     Questions questions{profile};
     questions.mandatory_mods = content_.mandatory_mods.ask(content::GameFilter::of(profile));
+    questions.packs = packs::ask_before_launch(packs_, profile);
     return questions;
 }
 
@@ -16,6 +17,8 @@ void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop
     // The game starts without them, too.
     pass_over_errors(
         [&] { content_.mandatory_mods.apply(profile.id, *questions.mandatory_mods->wait(stop), stop); });
+
+    packs::apply_prepared_packs_on_launch(packs_, profile.id, questions.packs, stop);
 
     emit_download_init(base_.events, "Minecraft wird vorbereitet…", 13);
 }

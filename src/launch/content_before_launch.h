@@ -4,16 +4,19 @@
 #pragma once
 
 #include "content/room.h"
+#include "packs/apply/application.h"
 
 class ContentBeforeLaunch {
 public:
-    ContentBeforeLaunch(Foundation& base, content::Room& content) : base_(base), content_(content) {}
+    ContentBeforeLaunch(Foundation& base, content::Room& content, const packs::Context& packs)
+        : base_(base), content_(content), packs_(packs) {}
 
-    /// Answers that are on their way. The questions take no turn and touch no file, and may outlive the
+    /// Answers that are on their way. The questions take no turn and change no file, and may outlive the
     /// launch.
     struct Questions {
         Profile profile;
         content::MandatoryMods::Answer mandatory_mods = {};
+        packs::LaunchAnswers packs = {};
     };
     /// Doesn't wait: each question is a task (run_apart). Nothing for a profile without a loader.
     std::optional<Questions> ask(const Profile& profile);
@@ -24,4 +27,5 @@ public:
 private:
     Foundation& base_;
     content::Room& content_;
+    const packs::Context& packs_;
 };

@@ -4,13 +4,14 @@
 #include "bridge/room.h"
 #include "cosmetics/room.h"
 #include "launch/launch_preparation.h"
+#include "packs/room.h"
 #include "social/room.h"
 #include "versions/room.h"
 
 struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, cosmetics::Room& cosmetics,
-               content::Room& content);
+               content::Room& content, packs::Room& packs);
 
     GameWatch watch;
     GameLaunch game;

@@ -1,6 +1,8 @@
 // The paths that a pack may hold, and the names by which it knows content. The rules look at the text alone.
 #pragma once
 
+#include "cosmetics/outfits.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -11,8 +13,8 @@ inline constexpr std::uint64_t largest_file = 512 << 20;
 /// Of a list of files: data.json, an ownership file, an archive's manifest.
 inline constexpr std::uint64_t largest_list = 8 << 20;
 
-inline constexpr std::string_view shared_outfits_path = ".torvane/cosmetic-outfits.json";
-inline constexpr std::size_t most_outfits = 24, most_waypoints = 128;
+inline constexpr std::string_view shared_outfits_path = cosmetics::outfits_file_name;
+inline constexpr std::size_t most_waypoints = 128;
 
 /// The category of a path in a game directory: "mods", "resourcepacks", "shaders", "options", "servers",
 /// "outfits", "hud", "tools", "waypoints", "core", "configs", "worlds", "screenshots" or "files". Throws the

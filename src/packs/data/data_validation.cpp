@@ -51,7 +51,8 @@ void check_format(std::string_view path, const json::Value& document, std::size_
             throw Error("Core-Profilformat wird nicht unterstützt");
         }
     } else if (category == "outfits") {
-        if (!is_collection(document, "outfits", most_outfits) || size > 64 << 10)
+        if (!is_collection(document, "outfits", cosmetics::most_outfits) ||
+            size > cosmetics::largest_outfits_file)
             throw Error("Outfitformat oder Limit nicht unterstützt");
     } else if (category == "waypoints") {
         if (!is_collection(document, "waypoints", most_waypoints) || size > 256 << 10)
@@ -93,6 +94,10 @@ std::string validate_pack_data_file(std::string_view path, std::string bytes) {
     if (!path.ends_with(".toml")) return remove_last_server_lines(bytes);
     reject_sensitive_json_keys(json::parse_toml(bytes));
     return bytes;
+}
+
+std::string stored_form_of(std::string_view path, std::string bytes) {
+    return validate_pack_data_file(path, validate_pack_data_file(path, std::move(bytes)));
 }
 
 void reject_sensitive_json_keys(const json::Value& value) {

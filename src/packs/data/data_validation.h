@@ -11,6 +11,10 @@ namespace packs {
 /// The bytes to store for a file that is to lie at this path of a game directory.
 std::string validate_pack_data_file(std::string_view path, std::string bytes);
 
+/// The same for a file that enters a pack. Its stored form is tested at each application, and is indented
+/// anew: so that one must keep the limits too.
+std::string stored_form_of(std::string_view path, std::string bytes);
+
 /// The tests that need no content. True when the content matters too; it has at most 1 MiB then. Every other
 /// file is stored as it is, and needn't be held in memory.
 bool needs_content_validation(std::string_view path, std::uint64_t size);

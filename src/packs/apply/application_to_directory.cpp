@@ -1,0 +1,84 @@
+#include "packs/apply/application.h"
+
+#include "core/text/text.h"
+#include "packs/apply/content_plan.h"
+#include "packs/apply/data_plan.h"
+#include "packs/apply/transaction.h"
+#include "platform/foundation.h"
+#include "profiles/profile.h"
+
+namespace fs = std::filesystem;
+
+namespace packs {
+namespace {
+
+struct DirectoryNarrator final : Narrator {
+    Notes notes;
+
+    void add(const Notes& more) { notes.insert(notes.end(), more.begin(), more.end()); }
+
+    void found(const PackMod&, const PackVersionChoice& choice) override {
+        notes.push_back(choice.name + ": passende Version " + choice.version_id);
+    }
+
+    void unavailable(const PackMod& entry) override {
+        notes.push_back(entry.name + ": keine passende Version, übersprungen");
+    }
+
+    std::string text_of(Fault fault, const std::string& subject) const override {
+        switch (fault) {
+        case Fault::invalid_template:
+        case Fault::template_hash_in_capitals: return "Ungültige Vorlage";
+        case Fault::damaged_template: return "Beschädigte Vorlage";
+        case Fault::required_unavailable: return "Pflichtinhalt " + subject + " ist nicht verfuegbar";
+        case Fault::two_versions: return "Widersprüchliche Abhängigkeiten";
+        case Fault::two_files: return "Widersprüchliche Dateien";
+        }
+        return {};
+    }
+};
+
+fs::path write(const Context& context, const OpenPack& pack, const ProfileApplyPlan& plan,
+               const std::stop_token& stop) {
+    std::vector<ProfileApplyPlan> plans = {plan};
+    // The directory's own plan has the outfits too.
+    if (!is_same_folder(plan.game, context.settings.resolve_game_dir())) {
+        if (const auto outfits = plan_shared_outfits(context, pack, {}, stop)) plans.push_back(*outfits);
+    }
+    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs_of(plans), stop);
+    if (plans.size() > 1) may_change_shared_outfits(context, {});
+    return apply_pack_files_to_profiles(context, pack.folder, plans, stop);
+}
+
+} // namespace
+
+std::string apply_pack_directory(const Context& context, const std::string& pack_id,
+                                 const fs::path& directory, const std::string& game_version,
+                                 const std::string& loader, bool is_preview, std::stop_token stop) {
+    const OpenPack pack = context.store.open(pack_id, stop);
+    context.base.folders.ensure_path_not_linked(directory);
+    if (std::error_code missing;
+        !fs::is_directory(directory, missing) || trim(game_version).empty() || !loader_named(loader))
+        throw Error("Spielordner, Minecraft-Version und Loader angeben");
+    const fs::path game_dir = fs::absolute(directory);
+    ensure_nobody_plays_in(context, {game_dir});
+
+    const Game game{game_version, loader};
+    Platforms platforms(context.content);
+    ContentPlanner planner(context, pack, platforms);
+    DirectoryNarrator narrator;
+    ProfileApplyPlan plan = begin_plan(game_dir, ownership_file(game_dir, pack_id));
+    plan.files = planner.plan(game_dir, game, narrator, is_preview, stop).files;
+    narrator.add(plan_pack_data_entries(context, pack.folder, pack.folder.load_data_manifest().entries, game,
+                                        plan, stop));
+    narrator.add(leave_changed_templates(context, planner.entries(), plan, stop));
+    check_profile_targets(context, plan, stop);
+
+    narrator.notes.push_back(
+        is_preview
+            ? "Vorschau: Projektdownloads und deren Dateikonflikte werden beim Anwenden abschließend geprüft."
+            : "Angewendet. Sicherung: " + to_valid_utf8(write(context, pack, plan, stop).native()));
+    return join(narrator.notes, "\n");
+}
+
+} // namespace packs

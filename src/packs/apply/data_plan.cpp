@@ -1,0 +1,177 @@
+#include "packs/apply/data_plan.h"
+
+#include "core/text/text.h"
+#include "packs/apply/transaction.h"
+#include "packs/data/capped_file.h"
+#include "packs/data/data_paths.h"
+#include "packs/data/data_validation.h"
+#include "packs/data/merge.h"
+#include "packs/data/pack_source.h"
+#include "platform/foundation.h"
+#include "profiles/file_rules.h"
+#include "profiles/profiles.h"
+#include "profiles/running_games.h"
+
+namespace fs = std::filesystem;
+
+namespace packs {
+namespace {
+
+std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
+
+struct Decision {
+    std::optional<std::string> replaced; // the hash of the file that is there
+    std::optional<std::string> placed;   // nothing: that file stays
+    std::string note;
+};
+
+Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
+                const fs::path& game_dir, const std::stop_token& stop) {
+    const fs::path target = game_dir / entry.path, stored = store.path_of(entry.hash);
+    context.base.folders.ensure_path_not_linked(target);
+    if (const Digests found = digest_capped(context.base.digests, stored, stop);
+        found.sha256 != entry.hash || found.size != entry.size) {
+        throw Error("Beschädigte Packdatei: " + entry.path);
+    }
+    std::optional<std::string> bytes; // only what has to be looked into is held
+    if (needs_content_validation(entry.path, entry.size))
+        bytes = validate_pack_data_file(entry.path, read_file_capped(stored, largest_file));
+
+    const bool exists = path_exists(target);
+    if (exists && entry.strategy == "keep") return {{}, {}, kept_note(entry.path)};
+
+    const bool is_options = entry.path == "options.txt",
+               same_version = entry.gameVersion == game.game_version;
+    const bool fits_options = exists && is_options && !same_version;
+    Decision decision;
+    if (exists && (entry.strategy == "merge" || fits_options)) {
+        const std::string current = read_file_capped(target, largest_file);
+        decision.replaced = sha256_hex(current);
+        bytes = is_options ? merge_options(current, *bytes, same_version)
+                           : merge_json(entry.path, current,
+                                        bytes ? *bytes : read_file_capped(stored, largest_file));
+    } else if (exists) {
+        decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
+    }
+    decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
+    decision.note = entry.path + ": " +
+                    (fits_options ? "bekannte Zieloptionen zusammenführen (Zielversion bleibt erhalten)"
+                     : entry.strategy == "merge" ? "zusammenführen"
+                                                 : "übernehmen");
+    return decision;
+}
+
+bool is_data_path(const std::string& path) {
+    return !export_exclusion_reason(path) &&
+           !is_one_of(classify_pack_data_path(path), "mods", "resourcepacks", "shaders");
+}
+
+bool is_outfits(const DataEntry& entry) { return entry.category == "outfits"; }
+
+} // namespace
+
+Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
+                             const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
+                             std::stop_token stop) {
+    std::set<std::string> claimed;
+    for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
+    const WorkAhead<Decision> decisions(
+        entries.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
+            return decide(context, folder.files, entries[index], game, plan.game, inner);
+        });
+
+    Notes notes;
+    for (std::size_t index = 0; index < entries.size(); ++index) {
+        const DataEntry& entry = entries[index];
+        if (entry.category == "configs" &&
+            (entry.gameVersion != game.game_version || entry.loader != game.loader)) {
+            notes.push_back(
+                entry.path +
+                ": Konfiguration unverändert übertragen; Modschema wird nicht automatisch konvertiert");
+        }
+        if (!claimed.insert(to_lower_ascii(entry.path)).second)
+            throw Error("Mehrere Packquellen beanspruchen " + entry.path);
+        const Decision decision = decisions.take(index, stop);
+        if (decision.replaced) plan.owned[entry.path] = *decision.replaced;
+        if (decision.placed)
+            plan.files[entry.path] = *decision.placed;
+        else
+            plan.owned.erase(entry.path);
+        notes.push_back(decision.note);
+    }
+    return notes;
+}
+
+Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
+                                 ProfileApplyPlan& plan, std::stop_token stop) {
+    std::vector<DataEntry> entries = folder.load_data_manifest().entries;
+    std::erase_if(entries, is_outfits);
+    // What is still in the pack is taken over again below.
+    std::erase_if(plan.owned, [&](const auto& owned) {
+        return is_data_path(owned.first) && !plan.files.contains(owned.first);
+    });
+    return plan_pack_data_entries(context, folder, entries, game, plan, std::move(stop));
+}
+
+Notes leave_changed_templates(const Context& context, const std::vector<PackMod>& entries,
+                              ProfileApplyPlan& plan, std::stop_token stop) {
+    std::set<std::string> paths;
+    for (const PackMod& entry : entries) {
+        if (entry.is_template() && entry.takes_part()) paths.insert(entry.template_path());
+    }
+    // These may be templates that have left the pack.
+    for (const auto& [path, hash] : plan.owned) {
+        if (path.starts_with("config/") && !plan.files.contains(path)) paths.insert(path);
+    }
+    Notes notes;
+    for (const std::string& path : paths) {
+        if (may_replace(plan, path, state_of_target(context, plan.game, path, stop))) continue;
+        plan.owned.erase(path);
+        plan.files.erase(path);
+        notes.push_back(kept_note(path));
+    }
+    return notes;
+}
+
+bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
+    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
+        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
+        if (launched_id) return false;
+        throw Error("Für gemeinsame Outfits bitte alle laufenden Minecraft-Profile beenden");
+    }
+    return true;
+}
+
+std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
+                                                    const std::optional<std::string>& launched_id,
+                                                    std::stop_token stop) {
+    std::vector<DataEntry> entries = pack.folder.load_data_manifest().entries;
+    std::erase_if(entries, std::not_fn(is_outfits));
+    if (entries.empty() || !may_change_shared_outfits(context, launched_id)) return std::nullopt;
+    const fs::path game_dir = context.settings.resolve_game_dir();
+    ProfileApplyPlan plan =
+        begin_plan(game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
+    plan_pack_data_entries(context, pack.folder, entries, {}, plan, std::move(stop));
+    return plan;
+}
+
+std::string preview_pack_data(const Context& context, const std::string& pack_id, std::stop_token stop) {
+    const OpenPack pack = context.store.open(pack_id, stop);
+    Notes lines;
+    for (const std::string& profile_id : pack.record.profileIds) {
+        const PackSource profile = resolve_pack_source(context, profile_id);
+        const Game game{profile.game_version, profile.loader};
+        lines.push_back("Profil " + profile_id + " · " + describe(game));
+        ProfileApplyPlan plan{profile.game_dir, {}, {}, {}};
+        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, stop),
+                          std::back_inserter(lines));
+    }
+    if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {
+        lines.push_back("Gemeinsame Outfits für Launcher und Mods: " + to_valid_utf8(outfits->game.native()) +
+                        " · " + std::to_string(outfits->files.size()) +
+                        " Dateien übernehmen (Behalten lässt bestehende Outfits unverändert)");
+    }
+    return join(lines, "\n");
+}
+
+} // namespace packs

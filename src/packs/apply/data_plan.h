@@ -1,0 +1,39 @@
+// What becomes of a pack's data in a game directory: each file is placed, merged with the one that is there,
+// or left to the player. The results go into the pack's store; the directory is only read.
+#pragma once
+
+#include "packs/apply/plan.h"
+#include "packs/resolve/platforms.h"
+#include "packs/store/pack_store.h"
+
+namespace packs {
+
+/// One line for each decision, for the user to read.
+using Notes = std::vector<std::string>;
+
+/// Adds the entries to the plan. After an error the plan is of no use.
+Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
+                             const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
+                             std::stop_token stop);
+
+/// All entries but the outfits. A data file that has left the pack stays in the profile, as the player's.
+Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
+                                 ProfileApplyPlan& plan, std::stop_token stop);
+
+/// Games rewrite their configurations. So a template replaces only what the pack has placed and nobody has
+/// changed since; any other file of its name is the player's from now on.
+Notes leave_changed_templates(const Context& context, const std::vector<PackMod>& entries,
+                              ProfileApplyPlan& plan, std::stop_token stop);
+
+/// All games share one file of outfits, in the main game directory. Nothing when the pack has none, or when
+/// may_change_shared_outfits says no.
+std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
+                                                    const std::optional<std::string>& launched_id,
+                                                    std::stop_token stop);
+/// Not while a game runs or starts: a launch goes on without the outfits then, and all else is refused.
+bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id);
+
+/// What the data would do in each linked profile, as lines.
+std::string preview_pack_data(const Context& context, const std::string& pack_id, std::stop_token stop);
+
+} // namespace packs

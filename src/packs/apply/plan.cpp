@@ -1,0 +1,58 @@
+#include "packs/apply/plan.h"
+
+#include "core/files/folders.h"
+#include "packs/data/capped_file.h"
+#include "packs/data/data_paths.h"
+#include "profiles/profiles.h"
+#include "profiles/running_games.h"
+
+namespace fs = std::filesystem;
+
+namespace packs {
+
+fs::path ownership_file(const fs::path& game_dir, const std::string& pack_id) {
+    return game_dir / (".torvane-pack-" + pack_id + ".json");
+}
+
+ProfileApplyPlan begin_plan(const fs::path& game_dir, const fs::path& ownership) {
+    ProfileApplyPlan plan{game_dir, ownership, {}, {}};
+    if (path_exists(ownership))
+        plan.owned = json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
+    return plan;
+}
+
+bool is_same_folder(const fs::path& left, const fs::path& right) {
+    return resolve_links(left) / "" == resolve_links(right) / "";
+}
+
+std::vector<fs::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans) {
+    std::vector<fs::path> game_dirs;
+    for (const ProfileApplyPlan& plan : plans) game_dirs.push_back(plan.game);
+    return game_dirs;
+}
+
+std::optional<std::string> find_playing_in(const Context& context, const std::vector<fs::path>& game_dirs,
+                                           const std::optional<std::string>& launched_id) {
+    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
+        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
+        const fs::path played_in = context.profiles.resolve_profile_game_dir(profile);
+        if (std::ranges::any_of(game_dirs,
+                                [&](const fs::path& dir) { return is_same_folder(dir, played_in); }))
+            return profile.name;
+    }
+    return std::nullopt;
+}
+
+void ensure_nobody_plays_in(const Context& context, const std::vector<fs::path>& game_dirs) {
+    if (find_playing_in(context, game_dirs)) throw Error("Zielprofil zuerst beenden");
+}
+
+OneAtATime::Turn take_turns_between_games(const Context& context, const std::vector<fs::path>& game_dirs,
+                                          std::stop_token stop) {
+    ensure_nobody_plays_in(context, game_dirs);
+    OneAtATime::Turn turns = context.profiles.take_turns(game_dirs, std::move(stop));
+    ensure_nobody_plays_in(context, game_dirs);
+    return turns;
+}
+
+} // namespace packs

@@ -1,0 +1,48 @@
+// What an application is to do in one game directory. Plans are made without touching the directories, and
+// are then carried out together (transaction.h).
+#pragma once
+
+#include "core/tasks/one_at_a_time.h"
+#include "packs/context.h"
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace packs {
+
+/// SHA-256 by path in a game directory. An ownership file holds this of all that its pack has placed.
+using PackFileHashes = std::map<std::string, std::string>;
+
+struct ProfileApplyPlan {
+    std::filesystem::path game;
+    std::filesystem::path ownership;
+    PackFileHashes owned; // what may be replaced or removed, as long as it still has this content
+    PackFileHashes files; // what is to lie there afterwards; the contents are in the pack's store
+};
+
+std::filesystem::path ownership_file(const std::filesystem::path& game_dir, const std::string& pack_id);
+
+/// A plan without files yet, which owns what the ownership file says.
+ProfileApplyPlan begin_plan(const std::filesystem::path& game_dir, const std::filesystem::path& ownership);
+
+/// However they are spelt; they need not exist.
+bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right);
+
+std::vector<std::filesystem::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans);
+
+/// The name of a profile whose game runs or starts in one of these directories. The one whose launch this is
+/// doesn't count.
+std::optional<std::string> find_playing_in(const Context& context,
+                                           const std::vector<std::filesystem::path>& game_dirs,
+                                           const std::optional<std::string>& launched_id = {});
+/// Throws "Zielprofil zuerst beenden" when there is one.
+void ensure_nobody_plays_in(const Context& context, const std::vector<std::filesystem::path>& game_dirs);
+/// Refuses in the same way, before and after it waits. A launch that comes later waits for the turn.
+[[nodiscard]] OneAtATime::Turn take_turns_between_games(const Context& context,
+                                                        const std::vector<std::filesystem::path>& game_dirs,
+                                                        std::stop_token stop);
+
+} // namespace packs

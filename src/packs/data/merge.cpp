@@ -1,0 +1,86 @@
+#include "packs/data/merge.h"
+
+#include "core/json/records.h"
+#include "core/text/text.h"
+#include "packs/data/data_paths.h"
+#include "packs/data/data_validation.h"
+
+namespace packs {
+namespace {
+
+template <class Body>
+void for_each_option(std::string_view text, Body body) {
+    ensure_utf8(text);
+    for (const std::string_view line : split_lines(text)) {
+        if (const std::size_t colon = line.find(':'); colon != line.npos)
+            body(line.substr(0, colon), line.substr(colon + 1));
+    }
+}
+
+const json::Array& list_in(const json::Value& document, std::string_view key, const char* when_none) {
+    const json::Value* list = document.find(key);
+    if (!list || !list->get<json::Array>()) throw Error(when_none);
+    return *list->get<json::Array>();
+}
+
+json::Value member_or_null(const json::Value& item, std::string_view key) {
+    const json::Value* member = item.find(key);
+    return member ? *member : json::Value();
+}
+
+void merge_lists(json::Value& current, const json::Value& incoming, std::string_view list_key,
+                 std::size_t limit, const std::vector<std::string_view>& identity) {
+    json::Array items = list_in(current, list_key, "Ungültige bestehende Sammlung");
+    for (const json::Value& item : list_in(incoming, list_key, "Ungültige Sammlung")) {
+        const auto same = std::ranges::find_if(items, [&](const json::Value& other) {
+            return std::ranges::all_of(identity, [&](std::string_view key) {
+                return member_or_null(item, key) == member_or_null(other, key);
+            });
+        });
+        if (same != items.end())
+            *same = item;
+        else
+            items.push_back(item);
+        if (items.size() > limit) break;
+    }
+    if (items.size() > limit)
+        throw Error("Zusammenführen überschreitet das Limit von " + std::to_string(limit));
+    current[list_key] = std::move(items);
+}
+
+/// False, with nothing changed, unless both are objects.
+bool merge_objects(json::Value& current, const json::Value& incoming) {
+    if (!current.get<json::Object>() || !incoming.get<json::Object>()) return false;
+    for (const auto& [key, value] : *incoming.get<json::Object>()) {
+        if (!merge_objects(current[key], value)) current[key] = value;
+    }
+    return true;
+}
+
+} // namespace
+
+std::string merge_options(std::string_view current, std::string_view incoming, bool same_game_version) {
+    std::map<std::string_view, std::string_view> options;
+    for_each_option(current, [&](std::string_view key, std::string_view value) { options[key] = value; });
+    for_each_option(incoming, [&](std::string_view key, std::string_view value) {
+        if (is_one_of(key, "version", "lastServer", "resourcePacks", "incompatibleResourcePacks")) return;
+        if (same_game_version || options.contains(key)) options[key] = value;
+    });
+    std::string merged;
+    for (const auto& [key, value] : options) merged.append(key).append(":").append(value).append("\n");
+    return merged;
+}
+
+std::string merge_json(std::string_view path, std::string_view current, std::string_view incoming) {
+    json::Value merged = parse_data_json(current);
+    const json::Value added = parse_data_json(incoming);
+    if (path.ends_with("cosmetic-outfits.json"))
+        merge_lists(merged, added, "outfits", cosmetics::most_outfits, {"name"});
+    else if (path.ends_with("waypoints.json"))
+        merge_lists(merged, added, "waypoints", most_waypoints, {"name", "world", "dimension"});
+    else
+        merge_objects(merged, added);
+    return validate_pack_data_file(path, json::write_pretty_json(merged));
+}
+
+} // namespace packs

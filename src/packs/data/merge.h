@@ -1,0 +1,17 @@
+// How a pack's file and the one that a profile has become one.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace packs {
+
+/// Of options.txt, sorted by key. The profile keeps its version, its last server and its resource packs; from
+/// another version of the game it takes only the options that it knows.
+std::string merge_options(std::string_view current, std::string_view incoming, bool same_game_version);
+
+/// Outfits and waypoints are merged as lists, by their names; all else object by object, where a list is
+/// replaced whole.
+std::string merge_json(std::string_view path, std::string_view current, std::string_view incoming);
+
+} // namespace packs

@@ -1,0 +1,184 @@
+#include "packs/data/pack_source.h"
+
+#include "content/installed_content.h"
+#include "core/files/folders.h"
+#include "packs/data/capped_file.h"
+#include "packs/data/data_paths.h"
+#include "packs/data/data_validation.h"
+#include "packs/side_by_side.h"
+#include "packs/store/pack_store.h"
+#include "profiles/file_tree.h"
+#include "profiles/running_games.h"
+#include "profiles/token_files.h"
+
+namespace fs = std::filesystem;
+
+namespace packs {
+namespace {
+
+constexpr std::string_view launcher_outfits = "@launcher-outfits";
+
+PackSource source_of(const Context& context, const SourceChoice& choice) {
+    if (choice.profile_id) return resolve_pack_source(context, *choice.profile_id);
+    if (!choice.directory) throw Error("Quellordner fehlt");
+    return {*choice.directory, choice.game_version.value_or(""), choice.loader.value_or("")};
+}
+
+/// By path: the entries that stand for the files which a profile has from a catalogue.
+std::map<std::string, PackMod> catalogue_projects(const Context& context, const SourceChoice& choice) {
+    std::map<std::string, PackMod> projects;
+    if (!choice.profile_id || *choice.profile_id == launcher_outfits) return projects;
+    const content::InstalledContent installed(context.base, context.profiles, *choice.profile_id);
+    for (const content::ProfileContentItem& item : installed.list_installed_content()) {
+        if (!item.source || !item.projectId || !is_valid_content_ref(*item.source, *item.projectId)) continue;
+        projects.emplace(
+            item.folder + "/" + item.filename,
+            PackMod::of_project(*item.source, *item.projectId, item.displayName, item.contentType));
+    }
+    return projects;
+}
+
+std::vector<ProfileTreeEntry> outfits_file_in(const Context& context, const fs::path& game_dir) {
+    context.base.folders.ensure_path_not_linked(game_dir);
+    const fs::path file = game_dir / shared_outfits_path;
+    std::error_code missing;
+    if (!fs::is_regular_file(file, missing)) return {};
+    if (fs::is_symlink(file, missing)) throw Error("Quelle ist keine reguläre Datei");
+    return {{std::string(shared_outfits_path), false, file_state(file).size, true, {}}};
+}
+
+/// Files that enter a pack together. All are tested before the first is stored.
+class Addition {
+public:
+    Addition(const Context& context, const PackFolder& folder)
+        : context_(context), folder_(folder), tokens_(context.profiles) {}
+
+    /// Completes the entry of a file, but for the hash of one that needn't be looked into.
+    DataEntry take(const fs::path& file, DataEntry entry) {
+        entry.path = underscore_hud_config_path(entry.path);
+        entry.category = classify_pack_data_path(entry.path);
+        context_.base.folders.ensure_path_not_linked(file);
+        tokens_.refuse(file);
+        entry.size = check_file_capped(file, largest_file);
+        entry.hash = std::string(64, '0');
+        if (needs_content_validation(entry.path, entry.size))
+            entry.size = stored_form(file, entry.path).size();
+        sources_[entry.path] = file;
+        return entry;
+    }
+
+    /// Stores the files of those entries that are still in the manifest, and notes what was stored.
+    void store(DataManifest& manifest, const std::stop_token& stop) const {
+        validate_data_manifest(manifest);
+        create_folders(folder_.files.folder());
+        std::vector<DataEntry*> added;
+        for (DataEntry& entry : manifest.entries) {
+            if (sources_.contains(entry.path)) added.push_back(&entry);
+        }
+        std::vector<std::string> hashes(added.size());
+        run_parallel(added.size(), files_at_once, stop, [&](std::size_t index, std::stop_token inner) {
+            DataEntry& entry = *added[index];
+            const fs::path& file = sources_.at(entry.path);
+            const Digests stored = needs_content_validation(entry.path, entry.size)
+                                       ? folder_.files.add_bytes(stored_form(file, entry.path), inner)
+                                       : folder_.files.add_file(file, inner);
+            entry.size = stored.size;
+            entry.hash = hashes[index] = stored.sha256;
+        });
+        folder_.files.flush(hashes, stop);
+    }
+
+private:
+    static std::string stored_form(const fs::path& file, const std::string& path) {
+        return stored_form_of(path, read_file_capped(file, largest_file));
+    }
+
+    const Context& context_;
+    const PackFolder& folder_;
+    const TokenFiles tokens_;
+    std::map<std::string, fs::path> sources_; // by the entries' paths
+};
+
+DataEntry entry_from(const PackSource& source, const std::string& path, const std::string& origin) {
+    DataEntry entry;
+    entry.path = path;
+    entry.gameVersion = source.game_version;
+    entry.loader = source.loader;
+    entry.origin = origin;
+    return entry;
+}
+
+} // namespace
+
+PackSource resolve_pack_source(const Context& context, const std::string& profile_id) {
+    if (profile_id == launcher_outfits) return {context.settings.resolve_game_dir(), "", ""};
+    const ProfileStore profiles = context.profiles.load_profile_store();
+    const Profile* profile = profiles.find(profile_id);
+    if (!profile) throw Error("Profil fehlt");
+    if (context.games.is_running_or_starting(profile_id)) throw Error("Profil zuerst beenden");
+    return {context.profiles.resolve_profile_game_dir(*profile), profile->version,
+            std::string(loader_name(profile->loader))};
+}
+
+std::vector<DataEntry> scan_pack_source(const Context& context, const SourceChoice& choice) {
+    const PackSource source = source_of(context, choice);
+    const std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
+    const std::vector<ProfileTreeEntry> tree =
+        choice.profile_id == launcher_outfits ? outfits_file_in(context, source.game_dir)
+                                              : build_profile_tree_root(context.profiles, source.game_dir);
+    const std::string origin = source.game_version.empty() ? "Eigener Spielordner" : "Profil";
+    std::vector<DataEntry> candidates;
+    for (const ProfileTreeEntry& file : tree) {
+        if (file.directory || !file.selectable) continue;
+        DataEntry& entry = candidates.emplace_back(
+            entry_from(source, file.path, projects.contains(file.path) ? "Katalogprojekt" : origin));
+        entry.category = classify_pack_data_path(file.path);
+        entry.size = file.size;
+    }
+    return candidates;
+}
+
+DataManifest add_pack_data(const Context& context, const std::string& pack_id, const SourceChoice& choice,
+                           const std::vector<std::string>& paths, std::stop_token stop) {
+    const OpenPack open = context.store.open(pack_id, stop);
+    DataManifest manifest = open.folder.load_data_manifest();
+    PreparedPack pack = open.folder.load_prepared_pack();
+    const PackSource source = source_of(context, choice);
+    const std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
+    if (paths.size() > most_data_entries) throw Error("Zu viele Dateien");
+
+    const std::string origin = source.game_version.empty()
+                                   ? "Eigene Dateien"
+                                   : "Minecraft " + source.game_version + " / " + source.loader;
+    Addition addition(context, open.folder);
+    for (const std::string& path : paths) {
+        if (stop.stop_requested()) throw Stopped();
+        classify_pack_data_path(path);
+        if (const auto project = projects.find(path); project != projects.end()) {
+            pack.add(project->second);
+            manifest.remove(path);
+        } else {
+            manifest.add(addition.take(source.game_dir / path, entry_from(source, path, origin)));
+        }
+    }
+    addition.store(manifest, stop);
+    open.folder.save_prepared_pack(pack);
+    open.folder.save_data_manifest(manifest);
+    return manifest;
+}
+
+DataManifest add_pack_file(const Context& context, const std::string& pack_id, const fs::path& file,
+                           const std::string& target, const std::string& game_version,
+                           const std::string& loader, std::stop_token stop) {
+    const OpenPack open = context.store.open(pack_id, stop);
+    Addition addition(context, open.folder);
+    const DataEntry entry =
+        addition.take(file, entry_from({{}, game_version, loader}, target, "Eigene Datei"));
+    DataManifest manifest = open.folder.load_data_manifest();
+    manifest.add(entry);
+    addition.store(manifest, stop);
+    open.folder.save_data_manifest(manifest);
+    return manifest;
+}
+
+} // namespace packs

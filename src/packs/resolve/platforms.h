@@ -1,0 +1,75 @@
+// What Modrinth, CurseForge and the maker's catalogue say during one preview, application or launch. Each
+// question goes out once, for whatever entry or profile; its answer is kept, and so is its failure. Several
+// threads may ask at once.
+#pragma once
+
+#include "content/curseforge_records.h"
+#include "content/modrinth_records.h"
+#include "content/platform_access.h"
+#include "content/torvane_records.h"
+#include "packs/context.h"
+#include "packs/side_by_side.h"
+
+namespace packs {
+
+struct LegacyPackMod;
+
+/// The version and loader of a game directory.
+using Game = content::GameFilter;
+
+/// Only mods have to fit the loader.
+inline Game filter_for(const Game& game, std::string_view content_type) {
+    return {game.game_version, content_type == "mod" ? game.loader : ""};
+}
+
+/// "1.20.4 / fabric".
+inline std::string describe(const Game& game) { return game.game_version + " / " + game.loader; }
+
+inline bool is_forge_family(std::string_view loader) { return loader == "forge" || loader == "neoforge"; }
+inline bool is_fabric_family(std::string_view loader) { return loader == "fabric" || loader == "quilt"; }
+
+class Platforms {
+public:
+    explicit Platforms(const content::Room& content) : content_(content) {}
+
+    /// The id of the project's newest fitting version, if there is one.
+    const std::optional<std::string>& newest_modrinth_version(const std::string& project_id,
+                                                              const Game& filter, std::stop_token stop);
+    const content::ModrinthVersion& modrinth_version(const std::string& version_id, std::stop_token stop);
+    const content::ModrinthModDetail& modrinth_project(const std::string& project_id, std::stop_token stop);
+    const std::vector<content::ModrinthMod>& search_modrinth(const content::Search& search,
+                                                             std::stop_token stop);
+
+    struct FittingFiles {
+        std::set<std::uint64_t> ids;
+        std::optional<std::string> newest; // its id
+    };
+    const FittingFiles& curseforge_files(std::uint64_t mod_id, const Game& filter, std::stop_token stop);
+    const content::CurseForgeFile& curseforge_file(const std::string& file_id, std::stop_token stop);
+    const content::CurseForgeMod& curseforge_mod(std::uint64_t mod_id, std::stop_token stop);
+    const std::vector<content::CurseForgeMod>& search_curseforge(const content::Search& search,
+                                                                 std::stop_token stop);
+    bool has_curseforge_key() const;
+
+    const std::vector<content::TorvaneCatalogContent>&
+    catalogue(const std::string& content_type, const std::string& game_version, std::stop_token stop);
+
+    /// The file for an old list's entry, under a name that is safe to keep it by.
+    const content::TorvaneModpackMod& legacy_download(const LegacyPackMod& entry, const Game& game,
+                                                      std::stop_token stop);
+
+private:
+    const content::Room& content_;
+    AskedOnce<std::optional<std::string>> newest_versions_;
+    AskedOnce<content::ModrinthVersion> versions_;
+    AskedOnce<content::ModrinthModDetail> projects_;
+    AskedOnce<std::vector<content::ModrinthMod>> modrinth_searches_;
+    AskedOnce<FittingFiles> fitting_files_;
+    AskedOnce<content::CurseForgeFile> files_;
+    AskedOnce<content::CurseForgeMod> mods_;
+    AskedOnce<std::vector<content::CurseForgeMod>> curseforge_searches_;
+    AskedOnce<std::vector<content::TorvaneCatalogContent>> catalogues_;
+    AskedOnce<content::TorvaneModpackMod> legacy_downloads_;
+};
+
+} // namespace packs

@@ -1,0 +1,57 @@
+// Which packs there are (sync-packs.json), and the way into the folder of each.
+//
+// There are two locks. The PackStoreLock is for the packs' folders and is held through downloads. The list
+// has a lock of its own, always taken second and for moments only, so that listing and linking never wait.
+#pragma once
+
+#include "packs/store/pack_folder.h"
+#include "packs/store/sync_pack.h"
+
+struct Foundation;
+
+namespace packs {
+
+using PackStoreLock = OneAtATime::Turn;
+
+/// A pack whose folder is the holder's to work in.
+struct OpenPack {
+    PackStoreLock lock;
+    SyncPack record;
+    PackFolder folder;
+};
+
+class PackStore {
+public:
+    explicit PackStore(Foundation& base) : base_(base) {}
+
+    /// In the order in which they were added; none when the list is missing or damaged.
+    std::vector<SyncPack> list() const;
+    /// Throws "Sync-Pack '<id>' nicht gefunden", as the next two do.
+    SyncPack find(const std::string& id) const;
+    /// Gives the pack as it is stored afterwards.
+    SyncPack change(const std::string& id, const std::function<void(SyncPack&)>& body);
+    /// Its folder stays.
+    void delete_sync_pack_record(const std::string& id);
+
+    /// With a fresh id, not stored. Refuses a blank name.
+    SyncPack new_sync_pack(std::string_view name) const;
+    /// At the end of the list, unless its id is there already.
+    void ensure_sync_pack_record(const SyncPack& pack);
+    void remove_profile_from_sync_packs(const std::string& profile_id);
+
+    [[nodiscard]] PackStoreLock lock(std::stop_token stop) { return folders_.wait_for("", std::move(stop)); }
+    /// Waits for the lock. Throws "Ungültige Pack-ID" or "Pack nicht gefunden".
+    OpenPack open(const std::string& id, std::stop_token stop);
+    /// Whether or not the list has such a pack. Throws "Ungültige Pack-ID".
+    PackFolder folder_of(const std::string& id) const;
+    std::filesystem::path prepared_packs_dir() const;
+
+private:
+    Foundation& base_;
+    OneAtATime folders_;
+};
+
+/// Without the white space around it; throws when nothing is left.
+std::string checked_pack_name(std::string_view name);
+
+} // namespace packs

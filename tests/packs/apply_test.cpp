@@ -1,0 +1,258 @@
+// Applying a pack, all or nothing, and undoing that.
+#include "packs/pack_fixture.h"
+
+#include <future>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class PackApplyTest : public PackTest {
+protected:
+    fs::path backup_dir(const std::string& id) const { return pack_dir / "backups" / id; }
+    Files both() const { return contents_below(data_dir / "profiles"); }
+    /// The same without the index, which no undoing touches.
+    Files both_but_index() const {
+        Files files = both();
+        std::erase_if(files, [](const auto& file) { return file.first.ends_with("content-index.json"); });
+        return files;
+    }
+};
+
+TEST_F(PackApplyTest, TellsItsStepsInOrderAndAsksForNothingTwice) {
+    publish({.id = "lib-1", .project = "lib", .filename = "lib.jar"});
+    add_mod("alpha", {PretendedModrinth::dependency("lib")});
+    add_mod("beta", {PretendedModrinth::dependency("lib")});
+    const std::string summary = say("apply_prepared_pack");
+    EXPECT_EQ(
+        summary,
+        "Pack auf 2 Profil(e) angewendet. 4 Kataloginhalte aufgelöst; 0 nicht verfügbar. Sicherung: " +
+            backup_dir(*on_pack("list_prepared_backups").get<Array>()->at(0).get<std::string>()).string());
+
+    Names steps;
+    for (const Value& step : heard("sync-pack-progress")) {
+        EXPECT_EQ(*step.find("total"), 13);
+        steps.push_back(json::write_compact_json(*step.find("completed")) + " " + step.text_at("phase") +
+                        ": " + step.text_at("item"));
+    }
+    ASSERT_EQ(steps.size(), 19u);
+    steps.erase(steps.begin() + 9, steps.end() - 3);
+    EXPECT_EQ(steps,
+              (Names{"0 Vorbereiten: ", "0 Passende Version suchen: Anna · alpha",
+                     "1 Passende Version suchen: Anna · beta", "2 Abhängigkeiten aufeinander abstimmen: Anna",
+                     "3 Passende Version suchen: Anna · alpha", "3 Dateien und Abhängigkeiten laden: alpha",
+                     "4 Passende Version suchen: Anna · beta", "4 Dateien und Abhängigkeiten laden: beta",
+                     "5 Dateien vorbereiten: Anna", "11 Dateien vorbereiten: Ben",
+                     "12 Sichern und anwenden: ", "13 Abgeschlossen: "}));
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 3u);
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 3u);
+}
+
+TEST_F(PackApplyTest, TheFirstFailureOfTheListIsToldNotTheQuickest) {
+    for (const char* project : {"alpha", "beta", "gamma"}) add_mod(project);
+    internet.answer(PretendedModrinth::cdn, "/data/beta-1",
+                    PretendedAnswer{.status = 404, .delay_milliseconds = 300});
+    internet.answer(PretendedModrinth::cdn, "/data/gamma-1", PretendedAnswer{.status = 404});
+    const std::string report = say("apply_prepared_pack");
+    EXPECT_THAT(
+        report,
+        StartsWith(
+            "Pack konnte nicht angewendet werden.\nPack: Unser Pack\nProfil: Anna\nZiel: Minecraft 1.20.4 / "
+            "fabric\nPack-Eintrag: beta\nSchritt: Abhängigkeiten prüfen und Dateien laden\n\nDownload "
+            "fehlgeschlagen (Modrinth).\nDatei: beta.jar\nVersion: beta-1\nUrsache: "));
+    EXPECT_THAT(
+        report,
+        EndsWith(
+            "\n\nStatus: Die Vorbereitung wurde abgebrochen. Es wurden noch keine Profildateien verändert."));
+    EXPECT_EQ(both(), Files{});
+    EXPECT_EQ(on_pack("list_prepared_backups"), Value(Array{}));
+}
+
+TEST_F(PackApplyTest, AnUpdateReplacesThePacksJarAndIsUndoneByteForByte) {
+    add_mod("alpha");
+    put_file(anna_dir / "mods/own.jar");
+    apply();
+    const Files before = both_but_index();
+    publish({.id = "alpha-2", .project = "alpha", .filename = "alpha-2.jar"});
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha-2.jar", "own.jar"}));
+    EXPECT_EQ(files_below(backup_dir(backup)), (Names{sha256_hex(jar_of("alpha-1")), "undo.json"}));
+    EXPECT_GT(fs::hard_link_count(backup_dir(backup) / sha256_hex(jar_of("alpha-1"))), 1u);
+
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(both_but_index(), before);
+    EXPECT_EQ(fs::hard_link_count(anna_dir / "mods/alpha.jar"), 1u);
+    EXPECT_EQ(undo(backup), (ben_dir / "mods/alpha-2.jar").string() +
+                                " wurde seit der Anwendung verändert; Rücknahme abgebrochen");
+    EXPECT_EQ(undo("latest"), "Ungültige Sicherung");
+}
+
+TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNeitherReplacedNorUndone) {
+    add_mod("alpha");
+    apply();
+    const std::string backup = apply();
+    {
+        const auto game = start_game(ben);
+        EXPECT_EQ(undo(backup), "Zielprofil zuerst beenden");
+        EXPECT_EQ(say("apply_prepared_pack"), "Bitte Ben zuerst beenden");
+    }
+    put_file(backup_dir(backup) / sha256_hex(jar_of("alpha-1")), "damaged");
+    EXPECT_EQ(undo(backup), "Beschädigte Sicherung; keine Dateien wiederhergestellt");
+
+    put_file(ben_dir / "mods/alpha.jar", "patched");
+    const Files before = both();
+    EXPECT_EQ(say("apply_prepared_pack"),
+              "Lokale Mod-Datei weicht ab: mods/alpha.jar. Bitte zuerst sichern oder entfernen.");
+    EXPECT_THAT(undo(backup), EndsWith("wurde seit der Anwendung verändert; Rücknahme abgebrochen"));
+    EXPECT_EQ(both(), before);
+
+    fs::rename(ben_dir / "mods", folder / "elsewhere");
+    fs::create_directory_symlink(folder / "elsewhere", ben_dir / "mods");
+    EXPECT_EQ(say("apply_prepared_pack"),
+              "Verknüpfter Pfad wird nicht verändert: " + (ben_dir / "mods").string());
+}
+
+TEST_F(PackApplyTest, AStoredFileThatIsDamagedIsFetchedAgain) {
+    add_mod("alpha");
+    apply();
+    put_file(pack_dir / "files" / sha256_hex(jar_of("alpha-1")), "damaged");
+    fs::remove(ben_dir / "mods/alpha.jar");
+    apply();
+    EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), jar_of("alpha-1"));
+}
+
+TEST_F(PackApplyTest, AFailureInTheSecondProfileLeavesBothAsTheyWere) {
+    add_data("servers.dat", "pack", "replace");
+    add_mod("alpha");
+    put_file(anna_dir / "servers.dat", "mine");
+    put_file(ben_dir / "mods", "no folder");
+    const Files before = both();
+    EXPECT_THAT(say("apply_prepared_pack"), HasSubstr("). Rücknahme aller Profile: Ok(()). Sicherung: " +
+                                                      (pack_dir / "backups").string()));
+    EXPECT_EQ(both(), before);
+}
+
+TEST_F(PackApplyTest, OnlyAnApplicationThatWasCutShortIsUndoneFromHalfWay) {
+    add_data("servers.dat", "pack", "replace");
+    for (const fs::path& dir : {anna_dir, ben_dir}) put_file(dir / "servers.dat", "mine");
+    const Files before = both();
+    const std::string backup = apply();
+    // What a launcher leaves that is killed between the two profiles.
+    put_file(ben_dir / "servers.dat", "mine");
+    put_file(ben_dir / "servers.dat.torvane-tmp", "pack");
+    EXPECT_THAT(undo(backup), EndsWith("Rücknahme abgebrochen"));
+
+    put_file(backup_dir(backup) / "unfinished", "");
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(both(), before);
+    EXPECT_THAT(undo(backup), EndsWith("Rücknahme abgebrochen"));
+}
+
+TEST_F(PackApplyTest, AVeryLongRecordIsUndoneToo) {
+    add_mod("alpha");
+    const std::string ownership = "{" + std::string(500'000, ' ') + "}";
+    put_file(anna_dir / (".torvane-pack-" + pack + ".json"), ownership);
+    const std::string backup = apply();
+    EXPECT_GT(fs::file_size(backup_dir(backup) / "undo.json"), 4u << 20);
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_TRUE(read_file(anna_dir / (".torvane-pack-" + pack + ".json")) == ownership);
+}
+
+TEST_F(PackApplyTest, ATemplateReplacesOnlyWhatNobodyHasChanged) {
+    add_template("a.toml", "first");
+    add_template("token.toml", "first");
+    apply();
+    put_file(ben_dir / "config/a.toml", "by the game");
+    put_file(ben_dir / "config/token.toml", "by the game");
+    add_template("a.toml", "second");
+    prepare("remove_prepared_mod", {{"key", "local:token.toml"}});
+
+    EXPECT_THAT(say("apply_prepared_pack"), EndsWith("\nDateibericht:\nconfig/a.toml: lokale Datei "
+                                                     "behalten\nconfig/token.toml: lokale Datei behalten"));
+    EXPECT_EQ(contents_below(anna_dir / "config"), (Files{{"a.toml", "second"}}));
+    EXPECT_EQ(contents_below(ben_dir / "config"),
+              (Files{{"a.toml", "by the game"}, {"token.toml", "by the game"}}));
+    EXPECT_EQ(read_file(ben_dir / (".torvane-pack-" + pack + ".json")), "{}");
+
+    add_data("config/A.toml", "data", "keep");
+    EXPECT_EQ(say("apply_prepared_pack"), "Mehrere Packquellen beanspruchen config/A.toml");
+    put_file(pack_dir / "files" / sha256_hex("second"), "damaged");
+    EXPECT_EQ(say("apply_prepared_pack"), "Beschädigte Konfigurationsvorlage");
+}
+
+TEST_F(PackApplyTest, DuringItsDownloadsNobodyWaitsAndAGameThatStartsIsNoticed) {
+    add_mod("alpha");
+    // Ben's plan is made by the time that the last profile needs a download of its own.
+    const std::string other = create_profile("Cleo", {{"loader", "quilt"}});
+    prepare("link_profile_to_sync_pack", {{"profileId", other}});
+    publish({.id = "Q", .project = "alpha", .filename = "q.jar", .loaders = {"quilt"}});
+    std::promise<void> asked, released;
+    PretendedService slow(internet);
+    slow.answer(PretendedModrinth::cdn, "/data/Q", [&](const PretendedRequest&) {
+        asked.set_value();
+        released.get_future().wait();
+        return PretendedAnswer{.body = jar_of("Q")};
+    });
+
+    auto application = std::async(std::launch::async, [&] { return say("apply_prepared_pack"); });
+    asked.get_future().wait();
+    EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
+    const auto game = start_game(ben);
+    released.set_value();
+    EXPECT_EQ(application.get(), "Bitte Ben zuerst beenden");
+    EXPECT_EQ(both(), Files{});
+}
+
+TEST_F(PackApplyTest, ProfilesThatShareADirectoryGetItOnce) {
+    add_mod("alpha");
+    const std::string twin =
+        create_profile("Zwilling", {{"loader", "fabric"}, {"gameDir", anna_dir.string() + "/"}});
+    prepare("link_profile_to_sync_pack", {{"profileId", twin}});
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), Names{"alpha.jar"});
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(both_but_index(), Files{});
+}
+
+TEST_F(PackApplyTest, AFreeDirectoryIsPreviewedAppliedAndUndone) {
+    add_mod("alpha");
+    modrinth.add_project("gone", "Gone");
+    add_entry("gone");
+    add_template("a.toml", "a");
+    add_data("servers.dat", "pack", "keep");
+    const fs::path directory = folder / "server";
+    const auto to_directory = [&](Object arguments) {
+        arguments.insert({{"directory", directory.string()},
+                          {"gameVersion", "1.20.4"},
+                          {"loader", "fabric"},
+                          {"preview", false}});
+        return say("apply_pack_directory", arguments);
+    };
+    EXPECT_EQ(to_directory({}), "Spielordner, Minecraft-Version und Loader angeben");
+    fs::create_directory(directory);
+    EXPECT_EQ(to_directory({{"loader", "Fabric"}}), "Spielordner, Minecraft-Version und Loader angeben");
+
+    const std::string notes = "alpha: passende Version alpha-1\ngone: keine passende Version, "
+                              "übersprungen\nservers.dat: übernehmen\n";
+    EXPECT_EQ(
+        to_directory({{"preview", true}}),
+        notes +
+            "Vorschau: Projektdownloads und deren Dateikonflikte werden beim Anwenden abschließend geprüft.");
+    EXPECT_EQ(files_below(directory), Names{});
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 0u);
+
+    const std::string answer = to_directory({});
+    EXPECT_THAT(answer, StartsWith(notes + "Angewendet. Sicherung: " + (pack_dir / "backups").string()));
+    EXPECT_EQ(files_below(directory),
+              (Names{".torvane-pack-" + pack + ".json", "config/a.toml", "mods/alpha.jar", "servers.dat"}));
+    EXPECT_EQ(undo(answer.substr(answer.size() - 36)), undone);
+    EXPECT_EQ(files_below(directory), Names{});
+
+    prepare("set_prepared_mod_options", {{"key", "modrinth:gone"}, {"enabled", true}, {"required", true}});
+    EXPECT_EQ(to_directory({}), "Pflichtinhalt gone ist nicht verfuegbar");
+    put_file(anna_dir / "options.txt");
+    const auto game = start_game(anna);
+    EXPECT_EQ(to_directory({{"directory", anna_dir.string() + "/."}}), "Zielprofil zuerst beenden");
+}
+
+} // namespace

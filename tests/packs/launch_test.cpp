@@ -1,0 +1,91 @@
+// Packs before a launch, with a game that a real Java runs.
+#include "packs/pack_fixture.h"
+
+#include "app/launcher.h"
+#include "app/rooms.h"
+#include "stand_ins/pretended_catalog.h"
+#include "stand_ins/pretended_game.h"
+#include "stand_ins/pretended_loaders.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class PackLaunchTest : public PackTest {
+protected:
+    PackLaunchTest() {
+        make_playable(minecraft);
+        minecraft.publish();
+        publish_loader(minecraft, ModLoader::fabric, "0.15.7");
+        sign_in("cleo");
+        cleo = create_profile("Cleo", {{"loader", "fabric"}, {"loaderVersion", "0.15.7"}});
+        cleo_dir = game_dir(cleo);
+        put_file(cleo_dir / "end", "0"); // the game ends as soon as it runs
+        prepare("link_profile_to_sync_pack", {{"profileId", cleo}});
+        prepare("set_prepared_auto_apply", {{"enabled", true}});
+        add_mod("alpha");
+    }
+
+    void play() {
+        forget_events();
+        run("launch_game", player("cleo"));
+        wait_for(R"("status":"exited")");
+        ASSERT_TRUE(
+            eventually([&] { return !launcher().rooms().profiles.games.is_running_or_starting(cleo); }));
+    }
+
+    PretendedMinecraft minecraft{internet};
+    PretendedCatalog catalog{internet};
+    std::string cleo;
+    fs::path cleo_dir;
+};
+
+TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
+    add_template("a.toml", "a");
+    add_data("servers.dat", "servers", "replace");
+    play();
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+    EXPECT_EQ(files_below(anna_dir), Names{});
+    EXPECT_EQ(heard("sync-pack-progress").size(), 0u);
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 1u);
+
+    const Names stored = files_below(pack_dir);
+    const FileState jar = file_state(cleo_dir / "mods/alpha.jar");
+    play();
+    EXPECT_EQ(files_below(pack_dir), stored) << "no second backup";
+    EXPECT_EQ(file_state(cleo_dir / "mods/alpha.jar"), jar);
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 1u);
+
+    fs::remove(cleo_dir / "mods/alpha.jar");
+    play();
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+}
+
+TEST_F(PackLaunchTest, OutfitsAreLeftOutWhileAnotherGameRuns) {
+    const fs::path outfits =
+        fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";
+    add_data(".torvane/cosmetic-outfits.json", R"({"version":1,"outfits":[]})", "replace");
+    {
+        const auto other = start_game(ben);
+        play();
+        EXPECT_TRUE(fs::exists(cleo_dir / "mods/alpha.jar"));
+        EXPECT_FALSE(fs::exists(outfits));
+    }
+    play();
+    EXPECT_TRUE(fs::exists(outfits));
+}
+
+TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {
+    internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.status = 500});
+    EXPECT_THAT(call_text("launch_game", player("cleo")), StartsWith("Pack konnte nicht angewendet werden."));
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 1u);
+
+    prepare("set_prepared_auto_apply", {{"enabled", false}});
+    put_file(data_dir / "packs.json", "{}");
+    EXPECT_EQ(call("launch_game", player("cleo")), "Modlisten-Speicher ist ungueltig");
+    fs::remove(data_dir / "packs.json");
+    play();
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{});
+}
+
+} // namespace

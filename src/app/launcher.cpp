@@ -48,6 +48,8 @@ void Launcher::begin() {
     base_.tasks.start(
         [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });
     base_.tasks.start(
+        [this](std::stop_token) { remove_left_in_making(rooms_->modpacks.tools.imports_dir()); });
+    base_.tasks.start(
         [this](std::stop_token stop) { remove_left_profiles_and_worlds(rooms_->profiles.store, stop); });
 
     rooms_->accounts.microsoft_sessions.keep_microsoft_session_fresh();

@@ -1,5 +1,7 @@
 #include "app/rooms.h"
 
+#include "modpacks/pack_import.h"
+
 // One room a line, in the order of the table.
 // clang-format off
 Rooms::Rooms(Foundation& base)
@@ -18,7 +20,7 @@ Rooms::Rooms(Foundation& base)
 
     , content(base, settings, profiles, import_modpack())
 
-    // modpacks
+    , modpacks(base, profiles, content)
 
     , packs(base, settings, profiles, content)
 
@@ -26,8 +28,8 @@ Rooms::Rooms(Foundation& base)
 
     , integrations(base, settings, profiles, bridge, accounts, social)
 
-    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, packs)
-    , downloads(base, profiles, versions, loaders, content)
+    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs)
+    , downloads(base, profiles, versions, loaders, content, modpacks)
     // servers
 {}
 // clang-format on
@@ -65,8 +67,8 @@ LoaderInstaller Rooms::loader_installer() {
 }
 
 content::ImportModpack Rooms::import_modpack() {
-    return [](const content::DownloadedModpack&, std::stop_token) {
-        throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
+    return [this](const content::DownloadedModpack& modpack, std::stop_token stop) {
+        modpacks::import_downloaded_modpack(modpacks.tools, modpack, stop);
     };
 }
 

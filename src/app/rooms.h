@@ -10,6 +10,7 @@
 #include "integrations/room.h"
 #include "launch/room.h"
 #include "loaders/room.h"
+#include "modpacks/room.h"
 #include "packs/room.h"
 #include "platform/room.h"
 #include "profiles/room.h"
@@ -37,7 +38,7 @@ struct Rooms {
 
     content::Room content;
 
-    // modpacks
+    modpacks::Room modpacks;
 
     packs::Room packs;
 

@@ -8,6 +8,14 @@
 
 namespace content {
 
+bool is_asked_of_curseforge(const TorvaneModpackMod& mod) {
+    return mod.source == "curseforge" && !mod.fileUrl;
+}
+
+bool is_asked_of_modrinth(const TorvaneModpackMod& mod) {
+    return mod.source == "modrinth-project" || (mod.source == "modrinth" && !mod.fileUrl);
+}
+
 std::optional<std::string> modrinth_source_id(const TorvaneModpackMod& mod) {
     if (mod.source != "modrinth" || !mod.sourceId || trim(*mod.sourceId).empty()) return std::nullopt;
     return mod.sourceId;
@@ -22,10 +30,14 @@ TorvaneModpackMod
 PackModResolver::resolve_modpack_mod_download(const TorvaneModpackMod& mod, const GameFilter& game,
                                               std::string_view channel, std::stop_token stop,
                                               std::optional<ModrinthVersion>* version) const {
-    if (mod.source == "curseforge" && !mod.fileUrl) return resolve_on_curseforge(mod, stop);
-    const bool names_project = mod.source == "modrinth-project";
-    if (!names_project && (mod.source != "modrinth" || mod.fileUrl)) return mod;
+    if (is_asked_of_curseforge(mod)) {
+        const std::optional<std::uint64_t> file_id = curseforge_file_id(mod);
+        if (!file_id) throw Error("CurseForge-Datei-ID fehlt für " + mod.fileName);
+        return resolve_curseforge_file(mod, curseforge_.fetch_curseforge_file(*file_id, stop), stop);
+    }
+    if (!is_asked_of_modrinth(mod)) return mod;
 
+    const bool names_project = mod.source == "modrinth-project";
     ModrinthVersion chosen = names_project ? version_of_project(mod, game, channel, stop)
                                            : named_version(mod, game, channel, stop);
     const ModrinthFile* file = chosen.main_file();
@@ -38,10 +50,8 @@ PackModResolver::resolve_modpack_mod_download(const TorvaneModpackMod& mod, cons
     return resolved;
 }
 
-TorvaneModpackMod PackModResolver::resolve_on_curseforge(TorvaneModpackMod mod, std::stop_token stop) const {
-    const std::optional<std::uint64_t> file_id = curseforge_file_id(mod);
-    if (!file_id) throw Error("CurseForge-Datei-ID fehlt für " + mod.fileName);
-    const CurseForgeFile file = curseforge_.fetch_curseforge_file(*file_id, stop);
+TorvaneModpackMod PackModResolver::resolve_curseforge_file(TorvaneModpackMod mod, const CurseForgeFile& file,
+                                                           std::stop_token stop) const {
     validate_curseforge_file_name(file.fileName);
     try {
         mod.fileUrl = curseforge_files_.verified_manual_curseforge_file(file, stop)
@@ -59,9 +69,15 @@ TorvaneModpackMod PackModResolver::resolve_on_curseforge(TorvaneModpackMod mod, 
 ModrinthVersion PackModResolver::version_of_project(const TorvaneModpackMod& mod, const GameFilter& game,
                                                     std::string_view channel, std::stop_token stop) const {
     if (!mod.sourceId) throw Error("Modrinth-Projekt-ID fehlt");
-    return with_prefix("Keine kompatible Version für " + mod.id + " (" + game.game_version + " " +
-                           game.loader + "): ",
-                       [&] { return modrinth_.pick_modrinth_version(*mod.sourceId, game, channel, stop); });
+    const std::string failure =
+        "Keine kompatible Version für " + mod.id + " (" + game.game_version + " " + game.loader + "): ";
+    try {
+        return modrinth_.pick_modrinth_version(*mod.sourceId, game, channel, stop);
+    } catch (const http::TimedOut& silence) {
+        throw http::TimedOut(failure + silence.what());
+    } catch (const Error& error) {
+        throw Error(failure + error.what());
+    }
 }
 
 /// Packs also have a project's id where a version's belongs.
@@ -70,6 +86,8 @@ ModrinthVersion PackModResolver::named_version(const TorvaneModpackMod& mod, con
     if (!mod.sourceId) throw Error("Modrinth-Version-ID fehlt");
     try {
         return modrinth_.fetch_modrinth_version(*mod.sourceId, stop);
+    } catch (const http::TimedOut&) {
+        throw; // it would be as silent about a project
     } catch (const Error& as_version) {
         try {
             return modrinth_.pick_modrinth_version(*mod.sourceId, game, channel, stop);

@@ -2,6 +2,8 @@
 
 #include "core/crypto/crypto.h"
 #include "loaders/loader_commands.h"
+#include "modpacks/maker_packs.h"
+#include "modpacks/pack_import.h"
 
 namespace {
 
@@ -22,6 +24,19 @@ content::WantedPlace place_for(const auto& request) {
     return {request.profileId, request.contentType.value_or("mod")};
 }
 
+JobOutcome outcome_of(const modpacks::ModpackInstallResult& result) {
+    return {{result.profileId, result.profileName, {}, result.failedFiles}};
+}
+
+JobOutcome outcome_of(const modpacks::ModpackImportResult& result) {
+    return {{result.profileId, result.profileName, result.manualDownloads, result.failedFiles}};
+}
+
+/// The list says no more of a Modrinth pack than of a single file, unless something of it is missing.
+JobOutcome outcome_of_mrpack(const modpacks::ModpackImportResult& result) {
+    return result.failedFiles.empty() ? std::nullopt : outcome_of(result);
+}
+
 /// What an imported file is called: as its profile will be, else as it is called on the disk.
 std::string import_name(const std::optional<std::string>& profile_name, const std::filesystem::path& file) {
     if (profile_name) return *profile_name;
@@ -33,9 +48,9 @@ std::string import_name(const std::optional<std::string>& profile_name, const st
 
 DownloadJobs::DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
                            LoaderInstallation& loaders, content::ContentInstallation& content,
-                           const Clock& clock)
+                           const modpacks::Tools& modpacks, const Clock& clock)
     : profiles_(profiles), preparation_(preparation), java_(java), loaders_(loaders), content_(content),
-      clock_(clock) {}
+      modpacks_(modpacks), clock_(clock) {}
 
 // The list --------------------------------------------------------------------------------------------------
 
@@ -114,6 +129,7 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
                              std::stop_token stop) {
     const auto* request = std::get_if<DownloadRequest>(&task.request);
     if (request == nullptr) throw Error(unreadable_download);
+    const modpacks::QueuedJob queued{task.id, task.targetProfileId, tell.new_profile};
     const ForEachKind job{
         [&](const ProfileRequest& wanted) -> JobOutcome {
             prepare_profile_files(wanted.profileId, task.id, stop);
@@ -121,7 +137,7 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
         },
         [&](const JavaRequest& wanted) -> JobOutcome {
             java_.download_java_runtime(wanted.majorVersion, stop, task.id);
-            tell({100, "Java " + std::to_string(wanted.majorVersion) + " ist installiert"});
+            tell.progress({100, "Java " + std::to_string(wanted.majorVersion) + " ist installiert"});
             return {};
         },
         [&](const LoaderRequest& wanted) -> JobOutcome {
@@ -129,23 +145,32 @@ JobOutcome DownloadJobs::run(const DownloadTask& task, const DownloadQueue::Tell
             install_loader(work.profile, preparation_, java_, loaders_, stop);
             return {};
         },
-        [&](const ModrinthModRequest& wanted) {
-            return finish_file_job(content_.run_modrinth_file_job(wanted.versionId, place_for(wanted), stop));
+        [&](const ModrinthModRequest& wanted) -> JobOutcome {
+            const auto modpack = content_.run_modrinth_file_job(wanted.versionId, place_for(wanted), stop);
+            if (!modpack) return {};
+            return outcome_of_mrpack(import_downloaded_modpack(modpacks_, *modpack, stop, queued));
         },
-        [&](const CurseforgeModRequest& wanted) {
-            return finish_file_job(content_.run_curseforge_file_job(wanted.fileId, place_for(wanted), stop));
+        [&](const CurseforgeModRequest& wanted) -> JobOutcome {
+            const auto modpack = content_.run_curseforge_file_job(wanted.fileId, place_for(wanted), stop);
+            if (!modpack) return {};
+            return outcome_of(import_downloaded_modpack(modpacks_, *modpack, stop, queued));
         },
-        [](const auto&) -> JobOutcome {
-            throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
+        [&](const ModpackRequest& wanted) {
+            return outcome_of(
+                wanted.profileId
+                    ? refresh_torvane_modpack(modpacks_, *wanted.profileId, stop, wanted.modpackId, queued)
+                    : install_torvane_modpack(modpacks_, wanted.modpackId, wanted.profileName, stop, queued));
+        },
+        [&](const MrpackImportRequest& wanted) {
+            return outcome_of_mrpack(
+                import_mrpack_file(modpacks_, {wanted.mrpackPath, wanted.profileName, queued}, stop));
+        },
+        [&](const CurseforgeImportRequest& wanted) {
+            return outcome_of(
+                import_curseforge_zip(modpacks_, {wanted.zipPath, wanted.profileName, queued}, stop));
         },
     };
     return std::visit(job, *request);
-}
-
-/// A platform's file may have turned out to be a modpack.
-JobOutcome DownloadJobs::finish_file_job(const std::optional<content::DownloadedModpack>& modpack) {
-    if (modpack) throw Error("Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
-    return {};
 }
 
 void DownloadJobs::prepare_profile_files(const std::string& profile_id, const std::string& cause,

@@ -4,13 +4,15 @@
 #include "content/content_installation.h"
 #include "downloads/download_queue.h"
 #include "loaders/loader_installation.h"
+#include "modpacks/installation.h"
 #include "profiles/profiles.h"
 #include "versions/game_preparation.h"
 
 class DownloadJobs {
 public:
     DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
-                 LoaderInstallation& loaders, content::ContentInstallation& content, const Clock& clock);
+                 LoaderInstallation& loaders, content::ContentInstallation& content,
+                 const modpacks::Tools& modpacks, const Clock& clock);
 
     /// A task for the list: to be run at once or from `scheduled_at` on, or done already when it asks for a
     /// Java that is there. Throws when there is nothing to do it for.
@@ -23,7 +25,6 @@ public:
 private:
     std::optional<Profile> find_profile(const std::optional<std::string>& id);
     std::string label_of(const DownloadRequest& request);
-    JobOutcome finish_file_job(const std::optional<content::DownloadedModpack>& modpack);
     void prepare_profile_files(const std::string& profile_id, const std::string& cause, std::stop_token stop);
 
     Profiles& profiles_;
@@ -31,5 +32,6 @@ private:
     JavaRuntimes& java_;
     LoaderInstallation& loaders_;
     content::ContentInstallation& content_;
+    const modpacks::Tools& modpacks_;
     const Clock& clock_;
 };

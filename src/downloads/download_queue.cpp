@@ -197,8 +197,9 @@ void DownloadQueue::run_download_worker(std::stop_token stop) {
         JobOutcome outcome;
         std::optional<std::string> error;
         try {
-            outcome = job_(
-                *task, [this](TaskProgress progress) { progress_.tell(std::move(progress)); }, stop);
+            const Tell tell{std::bind_front(&ProgressMirror::tell, &progress_),
+                            std::bind_front(&DownloadQueue::note_new_profile, this)};
+            outcome = job_(*task, tell, stop);
         } catch (const std::exception& failure) {
             error = failure.what();
         } catch (...) {
@@ -237,6 +238,14 @@ std::optional<DownloadTask> DownloadQueue::take_next(std::stop_token stop) {
     return {};
 }
 
+void DownloadQueue::note_new_profile(const std::string& profile_id) {
+    std::lock_guard lock(mutex_);
+    DownloadTask* task = find(Status::active);
+    if (task == nullptr) return;
+    task->targetProfileId = profile_id;
+    save_download_tasks();
+}
+
 void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcome,
                              const std::optional<std::string>& error) {
     std::lock_guard lock(mutex_);
@@ -247,6 +256,7 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
     if (task == nullptr) return;
     task->finishedAt = clock_.unix_seconds();
     task->error = error;
+    task->targetProfileId.reset();
     if (error) {
         task->status = Status::failed;
         task->detail = "Download fehlgeschlagen";

@@ -5,10 +5,11 @@
 #include "downloads/download_jobs.h"
 #include "downloads/download_queue.h"
 #include "loaders/room.h"
+#include "modpacks/room.h"
 
 struct DownloadsRoom {
     DownloadsRoom(Foundation& base, ProfilesRoom& profiles, VersionsRoom& versions, LoadersRoom& loaders,
-                  content::Room& content);
+                  content::Room& content, modpacks::Room& modpacks);
 
     DownloadJobs jobs;
     DownloadQueue queue;

@@ -4,12 +4,14 @@
 #pragma once
 
 #include "content/room.h"
+#include "modpacks/before_launch.h"
 #include "packs/apply/application.h"
 
 class ContentBeforeLaunch {
 public:
-    ContentBeforeLaunch(Foundation& base, content::Room& content, const packs::Context& packs)
-        : base_(base), content_(content), packs_(packs) {}
+    ContentBeforeLaunch(Foundation& base, content::Room& content, const modpacks::Tools& modpacks,
+                        const packs::Context& packs)
+        : base_(base), content_(content), modpacks_(modpacks), packs_(packs) {}
 
     /// Answers that are on their way. The questions take no turn and change no file, and may outlive the
     /// launch.
@@ -17,6 +19,7 @@ public:
         Profile profile;
         content::MandatoryMods::Answer mandatory_mods = {};
         packs::LaunchAnswers packs = {};
+        modpacks::PackQuestion modpack = {};
     };
     /// Doesn't wait: each question is a task (run_apart). Nothing for a profile without a loader.
     std::optional<Questions> ask(const Profile& profile);
@@ -27,5 +30,6 @@ public:
 private:
     Foundation& base_;
     content::Room& content_;
+    const modpacks::Tools& modpacks_;
     const packs::Context& packs_;
 };

@@ -4,12 +4,13 @@
 
 LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social,
-                       cosmetics::Room& cosmetics, content::Room& content, packs::Room& packs)
+                       cosmetics::Room& cosmetics, content::Room& content, modpacks::Room& modpacks,
+                       packs::Room& packs)
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
       game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
            profiles.tokens, watch, base.events, base.clock, base.environment),
-      content_before_launch(base, content, packs.context),
+      content_before_launch(base, content, modpacks.tools, packs.context),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
                   content_before_launch, game, base.tasks, base.events) {

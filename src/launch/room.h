@@ -4,6 +4,7 @@
 #include "bridge/room.h"
 #include "cosmetics/room.h"
 #include "launch/launch_preparation.h"
+#include "modpacks/room.h"
 #include "packs/room.h"
 #include "social/room.h"
 #include "versions/room.h"
@@ -11,7 +12,7 @@
 struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, cosmetics::Room& cosmetics,
-               content::Room& content, packs::Room& packs);
+               content::Room& content, modpacks::Room& modpacks, packs::Room& packs);
 
     GameWatch watch;
     GameLaunch game;

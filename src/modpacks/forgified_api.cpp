@@ -3,9 +3,8 @@
 #include "core/archive/archive.h"
 #include "core/files/folders.h"
 #include "core/files/json_store.h"
+#include "core/json/toml.h"
 #include "core/text/text.h"
-
-#include <toml++/toml.h>
 
 #include <algorithm>
 #include <map>
@@ -22,14 +21,13 @@ bool declares_fabric_api(const fs::path& jar, std::string_view entry) {
     try {
         ArchiveReader archive(jar);
         if (!archive.find(entry)) return false;
-        const toml::table metadata = toml::parse(archive.read_all(largest_metadata));
-        const toml::array* mods = metadata["mods"].as_array();
-        return mods != nullptr && std::any_of(mods->begin(), mods->end(), [](const toml::node& mod) {
-                   return toml::node_view(mod)["modId"].value<std::string>() == "fabric_api";
+        const json::Value metadata = json::parse_toml(archive.read_all(largest_metadata));
+        const json::Value* listed = metadata.find("mods");
+        const json::Array* mods = listed != nullptr ? listed->get<json::Array>() : nullptr;
+        return mods != nullptr && std::any_of(mods->begin(), mods->end(), [](const json::Value& mod) {
+                   return mod.text_at("modId") == "fabric_api";
                });
     } catch (const Error&) {
-        return false;
-    } catch (const toml::parse_error&) {
         return false;
     }
 }

@@ -30,6 +30,34 @@ struct InstalledModpack {
     std::vector<std::string> failedFiles;
 };
 
+/// The answer to an installation, repair or update.
+struct ModpackInstallResult {
+    std::string profileId;
+    std::string profileName;
+    std::uint32_t modsInstalled = 0; // files of any kind that a first installation put in place
+    std::uint32_t modsRepaired = 0;  // the same of a repair or update
+    std::uint32_t customFilesPreserved = 0;
+    std::vector<std::string> failedFiles;
+};
+
+struct ModpackImportResult {
+    std::string profileId;
+    std::string profileName;
+    std::uint32_t modsInstalled = 0;
+    std::uint32_t overridesCopied = 0;
+    std::vector<content::CurseForgeManualDownload> manualDownloads;
+    std::vector<std::string> failedFiles;
+};
+
+struct ModpackUpdateStatus {
+    std::string profileId;
+    std::string source; // "torvane", "modrinth", "curseforge"
+    std::string packName;
+    std::optional<std::string> currentVersion;
+    std::optional<std::string> latestVersion;
+    bool updateAvailable = false;
+};
+
 } // namespace modpacks
 
 template <>
@@ -40,4 +68,31 @@ struct json::Describe<modpacks::TorvaneInstallProgress> {
         field<&R::done>(),  field<&R::profileId>(), field<&R::error>(),
     };
     static constexpr Info info{"TorvaneInstallProgress", fields};
+};
+
+template <>
+struct json::Describe<modpacks::ModpackInstallResult> {
+    using R = modpacks::ModpackInstallResult;
+    static constexpr Field fields[] = {
+        field<&R::profileId>(),    field<&R::profileName>(),          field<&R::modsInstalled>(),
+        field<&R::modsRepaired>(), field<&R::customFilesPreserved>(), field<&R::failedFiles>()};
+    static constexpr Info info{"ModpackInstallResult", fields};
+};
+
+template <>
+struct json::Describe<modpacks::ModpackImportResult> {
+    using R = modpacks::ModpackImportResult;
+    static constexpr Field fields[] = {field<&R::profileId>(),       field<&R::profileName>(),
+                                       field<&R::modsInstalled>(),   field<&R::overridesCopied>(),
+                                       field<&R::manualDownloads>(), field<&R::failedFiles>()};
+    static constexpr Info info{"ModpackImportResult", fields};
+};
+
+template <>
+struct json::Describe<modpacks::ModpackUpdateStatus> {
+    using R = modpacks::ModpackUpdateStatus;
+    static constexpr Field fields[] = {field<&R::profileId>(),     field<&R::source>(),
+                                       field<&R::packName>(),      field<&R::currentVersion>(),
+                                       field<&R::latestVersion>(), field<&R::updateAvailable>()};
+    static constexpr Info info{"ModpackUpdateStatus", fields};
 };

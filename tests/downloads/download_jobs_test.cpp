@@ -115,7 +115,4 @@ TEST_F(DownloadJobsTest, InstallsJavaAndLoaders) {
         EXPECT_EQ(run(json::Object{{"kind", "loader"}, {"profileId", profile.id}}), end);
     }
     EXPECT_TRUE(std::filesystem::exists(shared / "versions/fabric-loader-0.15.7-1.20.4"));
-
-    EXPECT_EQ(run(json::Object{{"kind", "modpack"}, {"modpackId", "m"}}),
-              "Dieser Launcher kann Downloads dieser Art noch nicht ausführen");
 }

@@ -176,7 +176,7 @@ TEST_F(DownloadQueueTest, ShowsProgressOfTheRunningTaskAlone) {
     std::promise<void> enough;
     job = [&](auto&, const DownloadQueue::Tell& tell, auto) {
         enough.get_future().wait();
-        tell({100, "Java 21 ist installiert"});
+        tell.progress({100, "Java 21 ist installiert"});
         return JobOutcome();
     };
     open();

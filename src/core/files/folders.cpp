@@ -62,11 +62,6 @@ Place place_of(const std::filesystem::path& folder) {
     return {status.st_dev, status.st_ino};
 }
 
-bool is_taken(const std::filesystem::path& path) {
-    std::error_code error;
-    return std::filesystem::exists(std::filesystem::symlink_status(path, error));
-}
-
 constexpr const char* in_making = ".torvane-in-making-"; // and an id
 constexpr const char* inner_folder = "folder";
 
@@ -91,6 +86,11 @@ void flush_all_below(const std::filesystem::path& folder, const std::stop_token&
 }
 
 } // namespace
+
+bool is_taken(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::exists(std::filesystem::symlink_status(path, error));
+}
 
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
     auto part = path.begin();

@@ -14,6 +14,9 @@
 /// Whether the path is the folder or lies below it, by its text alone.
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+/// Whether anything has this name, be it a link to nowhere.
+bool is_taken(const std::filesystem::path& path);
+
 /// The absolute path without links, as far as it exists.
 std::filesystem::path resolve_links(const std::filesystem::path& path);
 

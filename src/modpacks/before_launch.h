@@ -1,0 +1,28 @@
+// What is looked after before a profile with a mod loader starts: broken mods go, and one of the maker's
+// packs is repaired when it has changed or lost a file.
+#pragma once
+
+#include "core/tasks/outcome.h"
+#include "modpacks/installation.h"
+
+namespace content {
+struct TorvaneModpackDetail;
+}
+
+namespace modpacks {
+
+/// What the site says of a pack, as soon as it has answered.
+struct PackQuestion {
+    std::string pack_id; // empty when the profile holds no pack
+    std::shared_ptr<Outcome<std::shared_ptr<const content::TorvaneModpackDetail>>> answer;
+};
+
+/// Doesn't wait, takes no turn and changes nothing.
+PackQuestion ask_about_pack(const Tools& tools, const Profile& profile);
+
+/// Takes the turn. A site that doesn't answer ends the launch only when files are missing too. Gives the
+/// profile as it is afterwards.
+Profile check_before_launch(const Tools& tools, const std::string& profile_id, PackQuestion question,
+                            std::stop_token stop);
+
+} // namespace modpacks

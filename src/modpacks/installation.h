@@ -1,0 +1,67 @@
+// What the installations of all kinds of modpacks share: the parts that they use, their profile, their
+// events.
+#pragma once
+
+#include "core/files/folders.h"
+#include "loaders/loader_versions.h"
+#include "platform/foundation.h"
+#include "profiles/profiles.h"
+
+namespace content {
+struct Room;
+}
+
+namespace modpacks {
+
+struct Tools {
+    Foundation& base;
+    Profiles& profiles;
+    const content::Room& content;
+
+    /// Of an id that no profile has, the one that such a profile would have.
+    std::filesystem::path game_dir_of(const std::string& profile_id) const;
+    /// Where the archives of the packs lie that were installed from a platform.
+    std::filesystem::path imports_dir() const { return base.data_dir / "imports"; }
+    /// For what is needed during one piece of work only.
+    FolderInMaking scratch_folder() const { return FolderInMaking(imports_dir()); }
+};
+
+/// The queued download that an installation is part of; empty for a command.
+struct QueuedJob {
+    std::string id = {};
+    /// The profile that the job had made when the launcher before this one ended.
+    std::optional<std::string> begun_profile = {};
+    /// Hears the id of a new profile before that is stored.
+    std::function<void(const std::string& profile_id)> note_profile = {};
+};
+
+/// A new profile and its turn; for an interrupted job, the profile that it has begun, if that is still there.
+Profiles::AtWork begin_profile(const Tools& tools, const QueuedJob& job, const std::string& name,
+                               const std::string& game_version, const ResolvedLoader& loader,
+                               std::stop_token stop);
+
+inline constexpr std::string_view install_event = "torvane-modpack-install-progress";
+inline constexpr std::string_view import_event = "modpack-import-progress";
+
+/// Tells the page how far one installation is.
+class Progress {
+public:
+    Progress(Events& events, std::string_view event, std::string profile_id, std::string cause = {})
+        : events_(events), event_(event), profile_id_(std::move(profile_id)), cause_(std::move(cause)) {}
+
+    std::size_t total = 0;
+
+    void tell(std::string_view phase, std::size_t current, std::string_view text) const;
+    /// One more than the last time. From any thread.
+    void count(std::string_view phase, std::string_view text);
+    void done(std::string_view text = "") const { tell("done", total, text); }
+
+private:
+    Events& events_;
+    const std::string_view event_;
+    const std::string profile_id_, cause_;
+    std::mutex mutex_; // guards counted_; held while it is told, so that the numbers arrive in their order
+    std::size_t counted_ = 0;
+};
+
+} // namespace modpacks

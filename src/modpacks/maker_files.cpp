@@ -1,0 +1,226 @@
+#include "modpacks/maker_files.h"
+
+#include "content/file_checks.h"
+#include "content/room.h"
+#include "modpacks/mod_archives.h"
+#include "modpacks/pack_archive.h"
+#include "modpacks/pack_paths.h"
+#include "modpacks/pack_state.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+namespace {
+
+constexpr std::size_t worth_an_archive = 40; // missing files
+constexpr std::uint64_t largest_archive = 1 << 30, largest_entry = 512 << 20;
+
+/// All files of a pack, as the site has them in one archive.
+class SiteArchive {
+public:
+    /// Nothing when it can't be had; the log says why.
+    static std::unique_ptr<SiteArchive> fetch(const Tools& tools, const std::string& pack_id,
+                                              std::stop_token stop) {
+        const auto log = [&](const std::string& line) {
+            tools.base.log.write_diagnostic_log("pack-archive", line);
+        };
+        const auto begin = tools.base.clock.steady_now();
+        std::unique_ptr<SiteArchive> site;
+        std::uint64_t size = 0;
+        try {
+            site.reset(new SiteArchive{tools.scratch_folder()});
+            size = site->download(tools, pack_id, stop);
+        } catch (const Error& error) {
+            log("kein Archiv fuer " + pack_id + " (" + error.what() + ") - lade Dateien einzeln");
+            return nullptr;
+        }
+        try {
+            site->open(stop);
+        } catch (const Error& error) {
+            log("Archiv fuer " + pack_id + " unbrauchbar (Archiv nicht lesbar: " + error.what() +
+                ") - lade Dateien einzeln");
+            return nullptr;
+        }
+        const auto took =
+            std::chrono::floor<std::chrono::milliseconds>(tools.base.clock.steady_now() - begin);
+        log(pack_id + ": " + std::to_string(size) + " Bytes, " + std::to_string(site->entries.size()) +
+            " Dateien in " + std::to_string(took.count()) + " ms geladen");
+        return site;
+    }
+
+    /// Gives the unpacked file; nothing when the archive lacks it or has another.
+    std::optional<fs::path> unpack(const std::string& path, const std::string& digest, std::stop_token stop) {
+        const auto entry = entries.find(path);
+        if (entry == entries.end() || entry->second.size > largest_entry) return std::nullopt;
+        const fs::path file = folder.path() / std::to_string(unpacked++);
+        RunningDigests digests(content::digest_kind_of(digest));
+        try {
+            archive->extract(entry->second.name, file, stop,
+                             [&](std::string_view piece) { digests.add(piece); });
+        } catch (const Error&) {
+            return std::nullopt;
+        }
+        if (!content::checksum_matches(digests.finish(), digest)) return std::nullopt;
+        return file;
+    }
+
+    const FolderInMaking folder;
+    std::optional<PackArchive> archive = {};
+    std::map<std::string, ArchiveEntry> entries = {}; // by their plain paths
+    std::atomic<std::size_t> unpacked = 0;
+
+private:
+    std::uint64_t download(const Tools& tools, const std::string& pack_id, std::stop_token stop) const {
+        const content::PlatformAccess& access = tools.content.access;
+        try {
+            return http::download_with_retries(access.web, access.mod_platform_client(),
+                                               content::TorvaneCatalog::modpack_archive_url(pack_id),
+                                               {folder.path() / "archive", {.largest_size = largest_archive}},
+                                               stop, {.after_error_status = false})
+                .keep()
+                .size;
+        } catch (const http::WrongFile&) {
+            throw Error("Archiv zu gross fuer den Arbeitsspeicher");
+        }
+    }
+
+    void open(std::stop_token stop) {
+        archive.emplace(folder.path() / "archive", stop);
+        for (ArchiveEntry& entry : archive->entries()) {
+            const std::optional<std::string> path = plain_relative_path(entry.name);
+            if (path && entry.kind == ArchiveEntry::Kind::file) entries[*path] = std::move(entry);
+        }
+    }
+};
+
+enum class Fate { missing, own, present, written, failed };
+
+struct PackFile {
+    const content::TorvaneModpackFile& listed;
+    std::string path = {}; // empty when it has no safe one
+    Fate fate = Fate::missing;
+    std::string failure = {}; // after its name
+
+    void fail(std::string text) {
+        fate = Fate::failed;
+        failure = std::move(text);
+    }
+};
+
+class PackFiles {
+public:
+    PackFiles(const Tools& tools, const fs::path& game_dir) : tools_(tools), game_dir_(game_dir) {}
+
+    std::unique_ptr<SiteArchive> site;
+    std::atomic<std::size_t> from_archive = 0;
+
+    Fate look_at(const PackFile& file, std::stop_token stop) const {
+        const fs::path target = game_dir_ / file.path;
+        if (!is_taken(target)) return Fate::missing;
+        if (soundness_of(target) != Soundness::broken) return Fate::own;
+        return has_digest(tools_.base.digests, target, file.listed.fileHash.value_or(""), stop)
+                   ? Fate::present
+                   : Fate::missing;
+    }
+
+    void place(PackFile& file, std::stop_token stop) {
+        // Once more: the pack may list it twice, and a game may have written it while the archive came.
+        if (file.fate == Fate::missing) file.fate = look_at(file, stop);
+        if (file.fate != Fate::missing) return;
+        const fs::path target = game_dir_ / file.path;
+        const std::string digest = file.listed.fileHash.value_or("");
+        if (const std::optional<fs::path> unpacked =
+                site ? site->unpack(file.path, digest, stop) : std::nullopt) {
+            move_into_place(*unpacked, target, stop);
+            ++from_archive;
+            file.fate = Fate::written;
+            return;
+        }
+        if (!file.listed.fileUrl) return file.fail("keine Download-URL hinterlegt");
+        try {
+            silent_
+                .download(tools_.content.access, *file.listed.fileUrl,
+                          {target, http::expected_digest(digest)}, stop)
+                .keep();
+            file.fate = Fate::written;
+        } catch (const http::WrongFile&) {
+            file.fail("Hash-Prüfung fehlgeschlagen");
+        } catch (const SystemError&) {
+            throw;
+        } catch (const Error& error) {
+            file.fail("Download fehlgeschlagen: " + std::string(error.what()));
+        }
+    }
+
+private:
+    const Tools& tools_;
+    const fs::path& game_dir_;
+    SilentServices silent_;
+};
+
+} // namespace
+
+PlacedFiles place_pack_files(const Tools& tools, const fs::path& game_dir,
+                             const content::TorvaneModpackDetail& detail, const Progress& progress,
+                             std::size_t counted, std::stop_token stop) {
+    PackFiles placement(tools, game_dir);
+    std::vector<PackFile> files;
+    std::vector<std::string> paths;
+    std::size_t missing = 0;
+    for (const content::TorvaneModpackFile& listed : detail.files) {
+        if (stop.stop_requested()) throw Stopped();
+        PackFile file{listed, safe_relative_path(display_name(listed)).value_or("")};
+        if (file.path.empty())
+            file.fail("ungültiger Dateipfad");
+        else
+            file.fate = placement.look_at(file, stop);
+        missing += file.fate == Fate::missing;
+        paths.push_back(file.path);
+        files.push_back(std::move(file));
+    }
+    if (missing >= worth_an_archive) {
+        progress.tell("files", counted,
+                      "Pack-Archiv wird geladen (" + std::to_string(missing) + " Dateien) ...");
+        placement.site = SiteArchive::fetch(tools, detail.modpack.id, stop);
+    }
+
+    // Files come from an archive faster than anybody reads their names.
+    const auto is_told = [&](std::size_t place) {
+        return place < files.size() && (!placement.site || place % 25 == 0 || place + 1 == files.size());
+    };
+    const auto announce = [&](std::size_t place) {
+        if (is_told(place)) progress.tell("files", counted + place, display_name(files[place].listed));
+    };
+    PlacedFiles placed;
+    const auto finished = [&](std::size_t place) {
+        const PackFile& file = files[place];
+        const std::string& name = display_name(file.listed);
+        placed.written += file.fate == Fate::written;
+        placed.kept_own += file.fate == Fate::own;
+        if (file.fate == Fate::failed) {
+            placed.failures.push_back(name + ": " + file.failure);
+        } else {
+            placed.in_place.push_back(file.listed);
+            const char* note = file.fate == Fate::own       ? "Eigene Datei beibehalten: "
+                               : file.fate == Fate::present ? "Bereits vorhanden: "
+                                                            : "";
+            if (is_told(place)) progress.tell("files", counted + place + 1, note + name);
+        }
+        announce(place + 1);
+    };
+    announce(0);
+    place_side_by_side(
+        paths, tools.content.access.write_concurrency_limit(12), stop,
+        [&](std::size_t place, std::stop_token inner) { placement.place(files[place], inner); }, finished);
+
+    if (placement.from_archive > 0) {
+        tools.base.log.write_diagnostic_log("pack-archive", std::to_string(placement.from_archive) + " von " +
+                                                                std::to_string(files.size()) +
+                                                                " Dateien kamen aus dem Archiv");
+    }
+    return placed;
+}
+
+} // namespace modpacks

@@ -1,0 +1,47 @@
+// From the mods that one of the maker's packs lists to the files that are to be fetched: each with its name,
+// address and digest, and with the Modrinth mods that it needs. This only asks, and asks nothing twice.
+#pragma once
+
+#include "content/modrinth_records.h"
+#include "content/torvane_records.h"
+#include "modpacks/installation.h"
+#include "modpacks/side_by_side.h"
+
+namespace modpacks {
+
+/// What the id of a mod begins with that the pack doesn't list itself.
+inline constexpr std::string_view added_dependency = "modrinth-dependency-";
+
+struct ModPlan {
+    /// Whatever a required mod needs is required here, but for the pack's own optional mods.
+    std::vector<content::TorvaneModpackMod> mods;
+    std::vector<bool> needed; // by their places: required, or needed by one that is
+    std::vector<content::TorvaneModpackMod> unresolved;
+    std::vector<std::string> failures;
+    bool lacks_needed = false; // something required is among the failures
+};
+
+class ModLookup {
+public:
+    ModLookup(const Tools& tools, const content::TorvaneModpackDetail& detail);
+
+    /// Throws for the first CurseForge mod that can't be had, so that no profile is made for nothing.
+    void check_curseforge_mods_downloadable(std::stop_token stop);
+    /// Throws only when a file must be fetched by hand.
+    ModPlan plan(const Progress& progress, std::stop_token stop);
+
+private:
+    struct Resolution {
+        std::optional<content::TorvaneModpackMod> mod;
+        std::optional<content::ModrinthVersion> version;
+        std::optional<std::string> error;
+    };
+    void resolve(bool only_curseforge, std::stop_token stop);
+
+    const Tools& tools_;
+    const content::TorvaneModpackDetail& detail_;
+    std::vector<Resolution> resolutions_; // by the places of the pack's mods
+    SilentServices silent_;
+};
+
+} // namespace modpacks

@@ -1,0 +1,34 @@
+// The maker's own modpacks: installed as a new profile, and brought in line with the site again and again.
+// Repair and update are the same work. What fails of single mods and files is named in the result; a profile
+// that was made stays whatever goes wrong, and the next repair finishes it.
+#pragma once
+
+#include "modpacks/install_records.h"
+#include "modpacks/installation.h"
+
+namespace content {
+struct TorvaneModpackDetail;
+}
+
+namespace modpacks {
+
+struct TorvanePackState;
+
+/// Without a name, the profile is called as the pack is.
+ModpackInstallResult install_torvane_modpack(const Tools& tools, const std::string& pack_id,
+                                             const std::optional<std::string>& profile_name,
+                                             std::stop_token stop, const QueuedJob& job = {});
+
+/// Of the pack that the profile holds. Throws when `wanted_pack` is another.
+ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const std::string& profile_id,
+                                             std::stop_token stop,
+                                             const std::optional<std::string>& wanted_pack = {},
+                                             const QueuedJob& job = {});
+
+/// The same for one who has the turn, and the site's answer.
+ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const Profiles::AtWork& work,
+                                             TorvanePackState state,
+                                             const content::TorvaneModpackDetail& detail,
+                                             std::stop_token stop, const QueuedJob& job = {});
+
+} // namespace modpacks

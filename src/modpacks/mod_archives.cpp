@@ -1,0 +1,77 @@
+#include "modpacks/mod_archives.h"
+
+#include "content/file_checks.h"
+#include "core/files/folders.h"
+#include "core/tasks/tasks.h"
+#include "modpacks/pack_paths.h"
+#include "modpacks/pack_state.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+
+Soundness soundness_of(const fs::path& file) {
+    if (!content::is_jar_or_zip(file)) return is_taken(file) ? Soundness::whole : Soundness::unknown;
+    try {
+        file_state(file); // refuses all but a plain file
+        return content::opens_as_zip(file) ? Soundness::whole : Soundness::broken;
+    } catch (const SystemError&) {
+        return Soundness::unknown;
+    }
+}
+
+bool has_digest(FileDigests& digests, const fs::path& file, const std::string& expected,
+                std::stop_token stop) {
+    return is_known_digest(expected) && content::file_matches_checksum(digests, file, expected, stop);
+}
+
+bool is_known_digest(const std::string& digest) {
+    const WantedDigests kind = content::digest_kind_of(digest);
+    return kind.sha1 || kind.sha256 || kind.sha512;
+}
+
+ModArchives remove_broken_mod_archives(const fs::path& game_dir, std::stop_token stop) {
+    const fs::path mods = game_dir / "mods";
+    std::vector<FolderEntry> entries;
+    pass_over_errors([&] { entries = list_folder(mods); });
+    std::erase_if(entries, [](const FolderEntry& entry) { return !content::is_jar_or_zip(entry.name); });
+
+    constexpr std::size_t at_once = 8; // a launch waits for this
+    std::vector<Soundness> found(entries.size());
+    run_parallel(entries.size(), at_once, stop, [&](std::size_t index, std::stop_token) {
+        found[index] = soundness_of(mods / entries[index].name);
+    });
+
+    ModArchives archives;
+    for (std::size_t index = 0; index < entries.size(); ++index) {
+        const std::string& name = entries[index].name;
+        std::error_code ignored;
+        if (found[index] == Soundness::whole) archives.whole.insert(name);
+        if (found[index] == Soundness::broken && fs::remove(mods / name, ignored))
+            archives.removed.push_back(name);
+    }
+    return archives;
+}
+
+bool check_torvane_pack_files(const fs::path& game_dir, const TorvanePackState& state,
+                              const std::set<std::string>& mods_known_whole) {
+    const auto mod_is_missing = [&](const content::TorvaneModpackMod& mod) {
+        if (!mod.required) return false;
+        const std::optional<std::string> name = modpack_file_name(mod.fileName);
+        if (!name) return true;
+        const fs::path file = game_dir / "mods" / *name;
+        return !mods_known_whole.contains(*name) && !is_taken(disabled_variant_path(file)) &&
+               soundness_of(file) != Soundness::whole;
+    };
+    const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {
+        if (!file.required) return false;
+        const std::optional<std::string> path = safe_relative_path(display_name(file));
+        return !path || soundness_of(game_dir / *path) != Soundness::whole;
+    };
+    return std::none_of(state.mods.begin(), state.mods.end(), mod_is_missing) &&
+           std::none_of(state.files.begin(), state.files.end(), file_is_missing);
+}
+
+} // namespace modpacks

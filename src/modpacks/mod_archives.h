@@ -1,0 +1,37 @@
+// Whether the files that lie in a game directory are sound.
+#pragma once
+
+#include "core/files/file_digests.h"
+
+#include <set>
+#include <vector>
+
+namespace modpacks {
+
+struct TorvanePackState;
+
+enum class Soundness {
+    whole,  // it is there, and if it is called a jar or zip, its directory can be read
+    broken, // a plain file that is called so and is no archive
+    unknown // missing, a folder of such a name, or not to be opened: nothing is proven
+};
+Soundness soundness_of(const std::filesystem::path& file);
+
+/// By its length. Any other can't be checked.
+bool is_known_digest(const std::string& digest);
+/// False without such a digest.
+bool has_digest(FileDigests& digests, const std::filesystem::path& file, const std::string& expected,
+                std::stop_token stop);
+
+struct ModArchives {
+    std::vector<std::string> removed;
+    std::set<std::string> whole;
+};
+/// Deletes the broken ones among the mods that are switched on: the game wouldn't start with them.
+ModArchives remove_broken_mod_archives(const std::filesystem::path& game_dir, std::stop_token stop);
+
+/// Whether all that the state requires is in place. A mod that is switched off counts as there.
+bool check_torvane_pack_files(const std::filesystem::path& game_dir, const TorvanePackState& state,
+                              const std::set<std::string>& mods_known_whole);
+
+} // namespace modpacks

@@ -1,0 +1,67 @@
+#include "modpacks/pack_archive.h"
+
+#include "core/error.h"
+#include "core/files/folders.h"
+#include "core/text/text.h"
+
+#include <fcntl.h>
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+namespace {
+
+constexpr std::size_t longest_index = 128 << 20; // one of 100,000 files has some 50 MB
+
+} // namespace
+
+PackArchive::PackArchive(const fs::path& path, std::stop_token stop) : first_(path, std::move(stop)) {}
+
+std::vector<ArchiveEntry> PackArchive::entries() const {
+    std::vector<ArchiveEntry> all;
+    ArchiveReader reader = first_.another();
+    while (std::optional<ArchiveEntry> entry = reader.next()) all.push_back(std::move(*entry));
+    return all;
+}
+
+std::optional<std::string> PackArchive::read_text(std::string_view name) const {
+    ArchiveReader reader = first_.another();
+    const std::optional<ArchiveEntry> entry = reader.find(name);
+    if (!entry || entry->kind != ArchiveEntry::Kind::file) return std::nullopt;
+    if (entry->size > longest_index) throw Error("Archiv überschreitet das Größenlimit");
+    std::string text = reader.read_all(entry->size.value_or(0));
+    if (!is_valid_utf8(text)) throw Error("stream did not contain valid UTF-8");
+    return text;
+}
+
+void PackArchive::extract(const std::string& name, const fs::path& file, std::stop_token stop,
+                          const std::function<void(std::string_view piece)>& seen) const {
+    std::unique_ptr<ArchiveReader> reader = borrow_reader();
+    const auto give_back = [&] {
+        const std::lock_guard lock(mutex_);
+        idle_.push_back(std::move(reader));
+    };
+    try {
+        const ArchiveEntry entry = reader->find(name).value();
+        const std::uint64_t size = entry.size.value_or(0);
+        ensure_free_space(file.parent_path(), size);
+        if (entry.kind == ArchiveEntry::Kind::link)
+            write_all(open_file(file, O_WRONLY | O_CREAT | O_EXCL).number(), entry.link_target);
+        else
+            reader->extract_to(file, size, stop, seen);
+    } catch (const Error&) {
+        give_back();
+        throw;
+    }
+    give_back();
+}
+
+std::unique_ptr<ArchiveReader> PackArchive::borrow_reader() const {
+    const std::lock_guard lock(mutex_);
+    if (idle_.empty()) return std::make_unique<ArchiveReader>(first_.another());
+    std::unique_ptr<ArchiveReader> reader = std::move(idle_.back());
+    idle_.pop_back();
+    return reader;
+}
+
+} // namespace modpacks

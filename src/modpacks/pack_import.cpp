@@ -1,0 +1,187 @@
+#include "modpacks/pack_import.h"
+
+#include "content/file_checks.h"
+#include "content/room.h"
+#include "core/text/text.h"
+#include "modpacks/pack_paths.h"
+#include "modpacks/pack_placement.h"
+#include "modpacks/pack_source.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+namespace {
+
+/// Sees to it that every file has an address or a copy fetched by hand. Takes the others off the list, and
+/// gives those of them that the player can fetch.
+std::vector<content::CurseForgeManualDownload>
+take_manual_downloads(const content::Room& content, std::vector<ListedFile>& files, std::stop_token stop) {
+    std::vector<std::optional<content::CurseForgeManualDownload>> manual(files.size());
+    const auto find_address = [&](std::size_t index, std::stop_token inner) {
+        if (!files[index].on_curseforge) return;
+        content::CurseForgeFile& file = *files[index].on_curseforge;
+        if (content.curseforge_files.verified_manual_curseforge_file(file, inner)) return;
+        try {
+            file.downloadUrl = content.curseforge.fetch_curseforge_download_url(file, inner);
+        } catch (const content::NoDownloadUrl&) {
+            try {
+                manual[index] = content.curseforge_files.build_curseforge_manual_download(file, inner);
+            } catch (const Error& error) {
+                files[index].fault = {file.fileName + ": " + error.what(), {}};
+            }
+        }
+    };
+    run_parallel(files.size(), content.access.download_concurrency_limit(16), stop, find_address);
+
+    std::vector<content::CurseForgeManualDownload> by_hand;
+    std::vector<ListedFile> others;
+    for (std::size_t index = 0; index < files.size(); ++index) {
+        if (manual[index])
+            by_hand.push_back(std::move(*manual[index]));
+        else
+            others.push_back(std::move(files[index]));
+    }
+    files = std::move(others);
+    return by_hand;
+}
+
+/// One import, from the moment at which its profile is there.
+class Import {
+public:
+    Import(const Tools& tools, const ImportWish& wish, const PlatformPack& pack, std::stop_token stop)
+        : tools_(tools), wish_(wish), pack_(pack), from_modrinth_(pack.platform == Platform::modrinth),
+          work_(begin_profile(tools, wish.job, profile_name(), pack.game_version, pack.loader, stop)),
+          progress_(tools.base.events, import_event, work_.profile.id, wish.job.id) {}
+
+    ModpackImportResult run(const std::vector<ListedFile>& files, std::stop_token stop) {
+        result_.profileId = work_.profile.id;
+        result_.profileName = work_.profile.name;
+        progress_.total = pack_.file_count();
+        progress_.tell("metadata", 0,
+                       from_modrinth_ ? "Modrinth-Dateien werden vorbereitet..."
+                                      : "CurseForge-Dateien werden installiert...");
+        PackPlacement placement(tools_, pack_.archive, wanted_overrides(), work_.game_dir);
+        placement.for_each_file(files, stop, [&](std::size_t index, std::stop_token inner) {
+            place_file(placement, files[index], inner);
+        });
+        if (from_modrinth_ && !failures_.empty()) {
+            throw Error(std::to_string(failures_.size()) +
+                        " Modrinth-Datei(en) konnten nicht installiert werden: " +
+                        join({failures_.begin(), failures_.end()}, "; "));
+        }
+
+        progress_.tell("overrides", result_.modsInstalled, "Overrides werden kopiert...");
+        place_overrides(placement, stop);
+        if (wish_.origin) {
+            pack_source_store(tools_.base, work_.game_dir)
+                .write({wish_.origin->source,
+                        wish_.origin->projectId,
+                        wish_.origin->versionId,
+                        result_.profileName,
+                        {written_.begin(), written_.end()}});
+        }
+        progress_.done("Abgeschlossen");
+        result_.failedFiles = {failures_.begin(), failures_.end()};
+        return std::move(result_);
+    }
+
+private:
+    std::string profile_name() const {
+        const std::string platform = from_modrinth_ ? "Modrinth" : "CurseForge";
+        return wish_.profile_name.value_or(
+            pack_.name.value_or(platform + " Pack (" + pack_.game_version + ")"));
+    }
+
+    /// When an interrupted import goes on, somebody may have played in its world meanwhile.
+    bool is_played_world(const std::string& target) const {
+        return wish_.job.begun_profile && lies_in_world(target) && is_taken(work_.game_dir / target);
+    }
+
+    std::vector<Override> wanted_overrides() const {
+        std::vector<Override> overrides = pack_.overrides();
+        const std::size_t all = overrides.size();
+        const std::size_t unsafe =
+            std::erase_if(overrides, [](const Override& each) { return !each.target; });
+        if (unsafe > 0) {
+            tools_.base.log.write_diagnostic_log(
+                "modpacks", work_.profile.name + ": " + std::to_string(unsafe) + " von " +
+                                std::to_string(all) + " Overrides mit unsicherem Pfad übersprungen");
+        }
+        std::erase_if(overrides, [&](const Override& each) { return is_played_world(*each.target); });
+        return overrides;
+    }
+
+    void place_file(PackPlacement& placement, const ListedFile& file, std::stop_token stop) {
+        try {
+            if (file.fault) throw Error(file.fault->of_import);
+            if (!is_played_world(file.target)) placement.place_file(file, stop);
+        } catch (const Error& error) {
+            const std::lock_guard lock(mutex_);
+            failures_.insert(error.what());
+            return;
+        }
+        if (from_modrinth_)
+            progress_.count("files", content::last_path_part(file.name).value_or(file.name));
+        else
+            progress_.count(split(file.target, '/').front(), file.name);
+        const std::lock_guard lock(mutex_);
+        written_.insert(file.target);
+        ++result_.modsInstalled;
+    }
+
+    void place_overrides(const PackPlacement& placement, std::stop_token stop) {
+        for (const std::string& folder : pack_.override_folders())
+            pass_over_errors([&] { create_folders(work_.game_dir / folder); });
+        for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
+            try {
+                placement.place_override(index, stop);
+                written_.insert(*placement.overrides()[index].target);
+                ++result_.overridesCopied;
+            } catch (const Error& error) {
+                failures_.insert(error.what());
+            }
+        }
+    }
+
+    const Tools& tools_;
+    const ImportWish& wish_;
+    const PlatformPack& pack_;
+    const bool from_modrinth_;
+    const Profiles::AtWork work_;
+    Progress progress_;
+
+    std::mutex mutex_; // guards what follows while the files come
+    std::set<std::string> written_, failures_;
+    ModpackImportResult result_;
+};
+
+} // namespace
+
+ModpackImportResult import_mrpack_file(const Tools& tools, const ImportWish& wish, std::stop_token stop) {
+    const PlatformPack pack(Platform::modrinth, wish.archive, stop);
+    return Import(tools, wish, pack, stop).run(pack.list_files(tools.content.curseforge, stop), stop);
+}
+
+ModpackImportResult import_curseforge_zip(const Tools& tools, const ImportWish& wish, std::stop_token stop) {
+    if (!tools.content.access.has_curseforge_key())
+        throw Error("CurseForge API-Key nicht konfiguriert. Bitte in den Einstellungen hinterlegen.");
+    const PlatformPack pack(Platform::curseforge, wish.archive, stop);
+    tools.content.access.require_curseforge_key();
+    std::vector<ListedFile> files = pack.list_files(tools.content.curseforge, stop);
+    std::vector<content::CurseForgeManualDownload> by_hand =
+        take_manual_downloads(tools.content, files, stop);
+    ModpackImportResult result = Import(tools, wish, pack, stop).run(files, stop);
+    result.manualDownloads = std::move(by_hand);
+    return result;
+}
+
+ModpackImportResult import_downloaded_modpack(const Tools& tools, const content::DownloadedModpack& modpack,
+                                              std::stop_token stop, const QueuedJob& job) {
+    const ImportWish wish{.archive = modpack.archive, .job = job, .origin = &modpack};
+    return platform_named(modpack.source) == Platform::modrinth ? import_mrpack_file(tools, wish, stop)
+                                                                : import_curseforge_zip(tools, wish, stop);
+}
+
+} // namespace modpacks

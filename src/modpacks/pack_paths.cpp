@@ -1,0 +1,46 @@
+#include "modpacks/pack_paths.h"
+
+#include "content/content_types.h"
+#include "core/files/names.h"
+#include "core/http/download.h"
+#include "core/text/text.h"
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+
+std::optional<std::string> plain_relative_path(std::string_view path) {
+    const std::optional<fs::path> inside = path_inside({}, path);
+    if (!inside) return std::nullopt;
+    for (const std::string_view part : split(inside->native(), '/')) {
+        if (!path_inside({}, part)) return std::nullopt;
+    }
+    return inside->native();
+}
+
+std::optional<std::string> safe_relative_path(std::string_view path) {
+    path = trim(path);
+    return plain_relative_path(path.substr(std::min(path.find_first_not_of("/\\"), path.size())));
+}
+
+std::optional<std::string> modpack_file_name(std::string_view name) {
+    if (name.find_first_of("/\\") != name.npos) return std::nullopt;
+    return plain_relative_path(trim(name));
+}
+
+fs::path disabled_variant_path(fs::path file) { return file += content::disabled_ending; }
+
+bool lies_in_world(std::string_view plain_path) {
+    constexpr std::string_view saves = "saves/";
+    return plain_path.starts_with(saves) && plain_path.find('/', saves.size()) != plain_path.npos;
+}
+
+void move_into_place(const fs::path& file, const fs::path& target, std::stop_token stop) {
+    if (rename(file.c_str(), target.c_str()) == 0) return;
+    create_folders(target.parent_path());
+    if (rename(file.c_str(), target.c_str()) == 0) return;
+    if (errno != EXDEV) throw SystemError(errno);
+    http::ReceivedFile(file, {target}, stop).keep();
+}
+
+} // namespace modpacks

@@ -1,0 +1,43 @@
+// The files of a Modrinth or CurseForge modpack on their way into a game directory, for an import and an
+// update alike. Each file comes by a rename, whole or not at all.
+#pragma once
+
+#include "modpacks/installation.h"
+#include "modpacks/platform_pack.h"
+#include "modpacks/side_by_side.h"
+
+namespace modpacks {
+
+class PackPlacement {
+public:
+    /// All these overrides have a target.
+    PackPlacement(const Tools& tools, const PackArchive& archive, std::vector<Override> overrides,
+                  std::filesystem::path game_dir);
+
+    /// Calls `work` and `finished` for the files as place_side_by_side does. Meanwhile the overrides are
+    /// unpacked out of sight.
+    void for_each_file(const std::vector<ListedFile>& files, std::stop_token stop,
+                       const std::function<void(std::size_t index, std::stop_token stop)>& work,
+                       const std::function<void(std::size_t index)>& finished = {});
+    /// Fetches a file, unless the one at its target has the published digest. Throws a text that names it.
+    void place_file(const ListedFile& file, std::stop_token stop);
+
+    const std::vector<Override>& overrides() const { return overrides_; }
+    /// After the files, so that it wins over them. Throws a text that names it.
+    void place_override(std::size_t index, std::stop_token stop) const;
+
+private:
+    void unpack_overrides(std::stop_token stop);
+    http::ReceivedFile download(const ListedFile& file, const std::filesystem::path& target,
+                                std::stop_token stop);
+
+    const Tools& tools_;
+    const PackArchive& archive_;
+    const std::vector<Override> overrides_;
+    const std::filesystem::path game_dir_;
+    SilentServices silent_;
+    const FolderInMaking unpacked_;                            // each override under its number
+    std::vector<std::optional<std::string>> unpacking_errors_; // by that number
+};
+
+} // namespace modpacks

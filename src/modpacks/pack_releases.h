@@ -1,0 +1,35 @@
+// The published versions of a modpack, on Modrinth and on CurseForge alike.
+#pragma once
+
+#include "content/modrinth_records.h"
+#include "modpacks/installation.h"
+#include "modpacks/platform_pack.h"
+
+namespace modpacks {
+
+struct PackRelease {
+    std::string project_id;
+    std::string id;
+    std::string label;                                     // for the user
+    std::optional<content::ModrinthFile> on_modrinth = {}; // its archive; a version may have none
+    std::optional<content::CurseForgeFile> on_curseforge = {};
+};
+
+/// The newest first.
+std::vector<PackRelease> fetch_pack_releases(const Tools& tools, Platform platform,
+                                             const std::string& project_id, const content::GameFilter& filter,
+                                             std::stop_token stop);
+
+/// A release's archive, checked against its published digest. It lies on the disk as long as this lives.
+class DownloadedPack {
+public:
+    DownloadedPack(const Tools& tools, const PackRelease& release, std::stop_token stop);
+
+private:
+    const FolderInMaking folder_;
+
+public:
+    const PlatformPack pack;
+};
+
+} // namespace modpacks

@@ -1,0 +1,190 @@
+#include "modpacks/pack_update.h"
+
+#include "content/room.h"
+#include "core/text/text.h"
+#include "modpacks/maker_packs.h"
+#include "modpacks/managed_files.h"
+#include "modpacks/pack_placement.h"
+#include "modpacks/pack_releases.h"
+#include "modpacks/pack_search.h"
+#include "modpacks/pack_source.h"
+#include "modpacks/pack_state.h"
+
+namespace fs = std::filesystem;
+
+namespace modpacks {
+namespace {
+
+ExternalPackState source_to_update(const Tools& tools, const fs::path& game_dir) {
+    std::optional<ExternalPackState> source = load_external_pack_state(tools.base, game_dir);
+    if (!source) throw Error("Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
+    if (!platform_named(source->source)) throw Error("Unbekannte Modpack-Quelle");
+    return std::move(*source);
+}
+
+/// One update, from the moment at which the new version's archive is there.
+class Update {
+public:
+    Update(const Tools& tools, const Profiles::AtWork& work, ExternalPackState installed,
+           const PlatformPack& pack)
+        : tools_(tools), work_(work), source_(std::move(installed)), pack_(pack),
+          from_modrinth_(pack.platform == Platform::modrinth), managed_(work.game_dir, source_.managedPaths),
+          progress_(tools.base.events, install_event, work.profile.id) {}
+
+    ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
+        const std::vector<ListedFile> files = claim_files(stop);
+        PackPlacement placement(tools_, pack_.archive, claim_overrides(), work_.game_dir);
+        progress_.total = files.size();
+
+        // Should the launcher be killed from here on, the next update knows what may be the pack's.
+        record(managed_.old_and_claimed());
+        try {
+            managed_.clear_the_way();
+            place(placement, files, stop);
+        } catch (...) {
+            pass_over_errors([&] { record(managed_.old_and_written()); });
+            throw;
+        }
+        managed_.remove_stale_files();
+        source_.projectId = release.project_id;
+        source_.versionId = release.id;
+        record(managed_.new_paths());
+        progress_.done();
+        return {work_.profile.id,         work_.profile.name,    0,
+                managed_.times_written(), managed_.kept_count(), failures_};
+    }
+
+private:
+    /// An optional file that CurseForge withholds is no reason to stay with the old version.
+    bool may_fail(const ListedFile& file) const { return file.optional && !from_modrinth_; }
+
+    std::vector<ListedFile> claim_files(std::stop_token stop) {
+        std::vector<ListedFile> files;
+        for (ListedFile& file : pack_.list_files(tools_.content.curseforge, stop)) {
+            if (file.fault && !may_fail(file)) throw Error(file.fault->of_update);
+            if (file.fault) {
+                failures_.push_back(file.fault->of_update);
+                continue;
+            }
+            managed_.claim(file.target);
+            files.push_back(std::move(file));
+        }
+        return files;
+    }
+
+    std::vector<Override> claim_overrides() {
+        std::vector<Override> overrides;
+        for (Override& each : pack_.overrides()) {
+            if (!each.target) throw Error("Ungültiger Modpack-Dateipfad");
+            if (managed_.claim(*each.target)) overrides.push_back(std::move(each));
+        }
+        return overrides;
+    }
+
+    void place(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
+        std::vector<std::string> errors(files.size());
+        const auto place_file = [&](std::size_t index, std::stop_token inner) {
+            const ListedFile& file = files[index];
+            if (!managed_.is_claimed(file.target)) return;
+            try {
+                placement.place_file(file, inner);
+                managed_.note_written(file.target);
+            } catch (const Error& error) {
+                if (!may_fail(file)) throw;
+                errors[index] = error.what();
+            }
+        };
+        placement.for_each_file(files, stop, place_file, [&](std::size_t index) {
+            if (!errors[index].empty()) failures_.push_back(errors[index]);
+            progress_.count(from_modrinth_ ? "files" : split(files[index].target, '/').front(),
+                            files[index].name);
+        });
+        for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
+            placement.place_override(index, stop);
+            managed_.note_written(*placement.overrides()[index].target);
+        }
+    }
+
+    void record(std::vector<std::string> managed_paths) {
+        source_.managedPaths = std::move(managed_paths);
+        pack_source_store(tools_.base, work_.game_dir).write(source_);
+    }
+
+    const Tools& tools_;
+    const Profiles::AtWork& work_;
+    ExternalPackState source_;
+    const PlatformPack& pack_;
+    const bool from_modrinth_;
+    ManagedFiles managed_;
+    Progress progress_;
+    std::vector<std::string> failures_;
+};
+
+} // namespace
+
+std::optional<ModpackUpdateStatus> check_modpack_update(const Tools& tools, const std::string& profile_id,
+                                                        std::stop_token stop) {
+    if (const std::optional<TorvanePackState> state =
+            load_torvane_pack_state(tools.game_dir_of(profile_id))) {
+        const auto detail = tools.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
+        return {{profile_id, "torvane", detail.modpack.name, state->packVersion, detail.modpack.version,
+                 pack_has_changed(*state, detail)}};
+    }
+
+    const auto [profile, game_dir] = tools.profiles.find_profile_with_game_dir(profile_id);
+    std::optional<ExternalPackState> source = load_external_pack_state(tools.base, game_dir);
+    if (!source) {
+        const std::optional<ExternalPackState> found = find_imported_pack_source(tools, profile, stop);
+        if (!found) return std::nullopt;
+        // An import that has ended meanwhile knows better.
+        source = pack_source_store(tools.base, game_dir).change([&](ExternalPackState& stored) {
+            if (stored.source.empty()) stored = *found;
+        });
+    }
+    const std::optional<Platform> platform = platform_named(source->source);
+    if (!platform) return std::nullopt;
+    const std::string& installed = source->versionId;
+    const auto releases =
+        fetch_pack_releases(tools, *platform, source->projectId, content::GameFilter::of(profile), stop);
+    return {{profile_id, source->source, source->packName, installed,
+             releases.empty() ? installed : releases.front().label,
+             !releases.empty() && releases.front().id != installed}};
+}
+
+std::optional<ModpackUpdateStatus> relink_profile_modpack(const Tools& tools, const std::string& profile_id,
+                                                          std::stop_token stop) {
+    if (!load_torvane_pack_state(tools.game_dir_of(profile_id))) {
+        tools.profiles.find_profile_with_game_dir(profile_id); // for its text
+        // The files tell which version it is: no update may change them meanwhile.
+        const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
+        const std::optional<ExternalPackState> found = relink_modpack_source(tools, work.profile, stop);
+        if (!found) return std::nullopt;
+        pack_source_store(tools.base, work.game_dir).write(*found);
+    }
+    return check_modpack_update(tools, profile_id, stop);
+}
+
+ModpackInstallResult update_profile_modpack(const Tools& tools, const std::string& profile_id,
+                                            std::stop_token stop) {
+    const fs::path game_dir = tools.game_dir_of(profile_id);
+    if (load_torvane_pack_state(game_dir)) return refresh_torvane_modpack(tools, profile_id, stop);
+    // Without a profile there is no turn to wait for, and these two say why.
+    if (tools.profiles.load_profile_store().find(profile_id) == nullptr) {
+        source_to_update(tools, game_dir);
+        tools.profiles.find_profile_with_game_dir(profile_id);
+    }
+
+    const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
+    ExternalPackState source = source_to_update(tools, work.game_dir);
+    const Platform platform = *platform_named(source.source);
+    const auto releases =
+        fetch_pack_releases(tools, platform, source.projectId, content::GameFilter::of(work.profile), stop);
+    if (releases.empty()) {
+        throw Error(platform == Platform::modrinth ? "Keine kompatible Modrinth-Modpack-Version gefunden"
+                                                   : "Keine kompatible CurseForge-Modpack-Version gefunden");
+    }
+    const DownloadedPack newest(tools, releases.front(), stop);
+    return Update(tools, work, std::move(source), newest.pack).run(releases.front(), stop);
+}
+
+} // namespace modpacks

@@ -1,0 +1,56 @@
+#include "modpacks/room.h"
+
+#include "modpacks/maker_packs.h"
+#include "modpacks/pack_import.h"
+#include "modpacks/pack_state.h"
+#include "modpacks/pack_update.h"
+#include "profiles/room.h"
+
+namespace modpacks {
+
+Room::Room(Foundation& base, ProfilesRoom& profiles, const content::Room& content)
+    : tools{base, profiles.store, content} {
+    using Name = std::optional<std::string>;
+    Commands& commands = base.commands;
+
+    commands.add("install_torvane_modpack", {"modpackId", "profileName"},
+                 [this](std::stop_token stop, std::string modpackId, Name profileName) {
+                     return install_torvane_modpack(tools, modpackId, profileName, stop);
+                 });
+    for (const char* name : {"repair_torvane_modpack", "update_torvane_modpack"}) {
+        commands.add(name, {"profileId"}, [this](std::stop_token stop, std::string profileId) {
+            return refresh_torvane_modpack(tools, profileId, stop);
+        });
+    }
+    commands.add_immediate("get_profile_pack_id", {"profileId"}, [this](std::string profileId) {
+        Name id;
+        pass_over_errors([&] {
+            if (const auto state = load_torvane_pack_state(tools.game_dir_of(profileId))) id = state->packId;
+        });
+        return id;
+    });
+
+    commands.add("import_modrinth_pack", {"mrpackPath", "profileName"},
+                 [this](std::stop_token stop, std::string mrpackPath, Name profileName) {
+                     return import_mrpack_file(tools, {mrpackPath, profileName}, stop);
+                 });
+    commands.add("import_curseforge_pack", {"zipPath", "profileName"},
+                 [this](std::stop_token stop, std::string zipPath, Name profileName) {
+                     return import_curseforge_zip(tools, {zipPath, profileName}, stop);
+                 });
+
+    commands.add("check_profile_modpack_update", {"profileId"},
+                 [this](std::stop_token stop, std::string profileId) {
+                     return check_modpack_update(tools, profileId, stop);
+                 });
+    commands.add("relink_profile_modpack", {"profileId"},
+                 [this](std::stop_token stop, std::string profileId) {
+                     return relink_profile_modpack(tools, profileId, stop);
+                 });
+    commands.add("update_profile_modpack", {"profileId"},
+                 [this](std::stop_token stop, std::string profileId) {
+                     return update_profile_modpack(tools, profileId, stop);
+                 });
+}
+
+} // namespace modpacks

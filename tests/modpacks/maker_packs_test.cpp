@@ -1,0 +1,318 @@
+#include "modpacks/pretended_packs.h"
+
+#include <future>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::string install_event = "torvane-modpack-install-progress";
+const Object wrong_digest{{"fileHash", std::string(40, '0')}};
+
+class MakerPackTest : public ModpackTest {
+protected:
+    Value install() { return go_on_with(call("install_torvane_modpack", {{"modpackId", "p"}})); }
+    Value update() { return for_profile("update_torvane_modpack"); }
+    Names mods() const { return files_below(dir / "mods"); }
+    Names recorded(const std::string& key = "fileName") const {
+        Names names;
+        const Value state = stored("torvane_pack.json");
+        for (const Value& mod : *state.find("mods")->get<Array>()) names.push_back(mod.text_at(key));
+        std::sort(names.begin(), names.end());
+        return names;
+    }
+    bool counts_as_current() {
+        return *for_profile("check_profile_modpack_update").find("updateAvailable") == false;
+    }
+
+    void add_version(const std::string& version, const Array& needs = {}) {
+        modrinth.add_version({.id = version,
+                              .project = version.substr(0, 1),
+                              .filename = version + ".jar",
+                              .dependencies = needs});
+    }
+    static Value needs(const std::string& project, const std::string& version = {}) {
+        return PretendedModrinth::dependency(project, version);
+    }
+};
+
+TEST_F(MakerPackTest, InstallsAPackAndTellsEachStep) {
+    site.set_modpack("p", {linked_mod("a", "a.jar")},
+                     {site.modpack_file("/config\\a.toml", "a"), site.modpack_file("../x", "x"),
+                      Object{{"filename", "options.txt"}},
+                      with(site.modpack_file("b.txt", "b"), wrong_digest),
+                      site.modpack_file("config/a.toml", "again")});
+    const std::string answer =
+        call_text("install_torvane_modpack", {{"modpackId", "p"}, {"profileName", " "}});
+    go_on_with(json::parse(answer));
+    EXPECT_EQ(
+        answer,
+        R"({"profileId":")" + id +
+            R"(","profileName":" ","modsInstalled":2,"modsRepaired":0,"customFilesPreserved":1,)"
+            R"("failedFiles":["../x: ungültiger Dateipfad","options.txt: keine Download-URL hinterlegt",)"
+            R"("b.txt: Hash-Prüfung fehlgeschlagen"]})");
+    EXPECT_EQ(files_below(dir), (Names{"config/a.toml", "mods/a.jar", "torvane_pack.json"}));
+    EXPECT_EQ(read_file(dir / "config/a.toml"), "a");
+    EXPECT_EQ(progress(install_event),
+              (Names{"profile 0/6 Profil wird erstellt...", "metadata 0/6 Mod-Metadaten werden aufgelöst...",
+                     "dependencies 0/6 Abhängigkeiten werden geprüft...", "mods 1/6 Heruntergeladen: a.jar",
+                     "files 1/6 /config\\a.toml", "files 2/6 /config\\a.toml", "files 2/6 ../x",
+                     "files 3/6 options.txt", "files 4/6 b.txt", "files 5/6 config/a.toml",
+                     "files 6/6 Eigene Datei beibehalten: config/a.toml", "done 6/6 "}));
+    EXPECT_EQ(profiles().back().text_at("loaderVersion"), "0.15.7");
+    EXPECT_EQ(for_profile("get_profile_pack_id"), "p");
+    EXPECT_EQ(call("get_profile_pack_id", {{"profileId", "../other"}}), Value());
+    EXPECT_EQ(call_text("check_profile_modpack_update", {{"profileId", id}}),
+              R"({"profileId":")" + id +
+                  R"(","source":"torvane","packName":"Pack p","currentVersion":"1","latestVersion":"1",)"
+                  R"("updateAvailable":false})");
+}
+
+TEST_F(MakerPackTest, MakesNoProfileForAPackThatCannotBeHad) {
+    offered(7, "locked.jar", true, PretendedCurseForge::Address::withheld);
+    const std::tuple<Array, Object, std::string> cases[] = {
+        {{platform_mod("curseforge", "x:7")},
+         {{"mcVersion", ""}},
+         R"(CURSEFORGE_MANUAL_DOWNLOAD:{"fileId":7,)"},
+        {{platform_mod("curseforge", "8"), platform_mod("curseforge", "7")},
+         {},
+         "CurseForge-Datei nicht gefunden"},
+        {{platform_mod("curseforge", "abc")}, {}, "CurseForge-Datei-ID fehlt für abc.jar"},
+        {{},
+         {{"loader", nullptr}},
+         "Das Torvane-Modpack „Pack p“ ist unvollständig angelegt: Modloader fehlt."},
+        {{}, {{"loader", "LiteLoader"}}, "Nicht unterstützter Modloader im Torvane-Modpack: liteloader"},
+    };
+    for (const auto& [listed_mods, changes, error] : cases) {
+        site.set_modpack("p", listed_mods, {}, changes);
+        EXPECT_EQ(call_text("install_torvane_modpack", {{"modpackId", "p"}}).substr(0, error.size()), error);
+    }
+    EXPECT_EQ(profiles().size(), 1u);
+}
+
+TEST_F(MakerPackTest, AsksCurseForgeForFiftyAtOnceAndTakesWhatWasFetchedByHand) {
+    Array listed_mods{platform_mod("curseforge", "7")};
+    offered(7, "locked.jar", true, PretendedCurseForge::Address::withheld);
+    for (std::uint64_t file = 100; file < 155; ++file) {
+        offered(file, std::to_string(file) + ".jar");
+        listed_mods.push_back(platform_mod("curseforge", std::to_string(file)));
+    }
+    site.set_modpack("p", listed_mods);
+    put_file(data_dir / "manual-curseforge/7/locked.jar", jar_of("7"));
+
+    EXPECT_EQ(texts(install(), "failedFiles"), Names());
+    EXPECT_EQ(mods().size(), 56u);
+    EXPECT_EQ(read_file(dir / "mods/locked.jar"), jar_of("7"));
+    EXPECT_EQ(internet.requests(PretendedCurseForge::api).size(), 2u);
+}
+
+TEST_F(MakerPackTest, FollowsDependenciesOnceEachAndAroundACircle) {
+    add_version("a1", {needs("b"), needs("c", "c1"), PretendedModrinth::dependency("o", "", "optional")});
+    add_version("b1", {needs("a"), needs("", "a1"), needs("c", "c1"), needs("d")});
+    add_version("c1", {needs("", "b1")});
+    add_version("c2");
+    add_version("d1");
+    add_version("a2"); // b asks for any version, and the pack has one
+    site.set_modpack("p", {platform_mod("modrinth", "a1"), linked_mod("twin", "A1.JAR")});
+
+    EXPECT_EQ(texts(install(), "failedFiles"), Names());
+    EXPECT_EQ(mods(), (Names{"a1.jar", "b1.jar", "c1.jar", "d1.jar"}));
+    EXPECT_EQ(recorded("id"), (Names{"mod-a1", "modrinth-dependency-b1", "modrinth-dependency-c1",
+                                     "modrinth-dependency-d1"}));
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 4u);
+}
+
+TEST_F(MakerPackTest, NamesEachModThatFails) {
+    add_version("a1", {needs("", "gone")});
+    const Object no_digest{{"fileHash", nullptr}};
+    site.set_modpack(
+        "p",
+        {with(linked_mod("1", "digest.jar"), wrong_digest),
+         with(site.modpack_mod("2", "page.jar", "<html>"), no_digest),
+         with(linked_mod("3", "x.jar"), {{"fileName", "../x.jar"}}),
+         with(linked_mod("4", "none.jar"), {{"fileUrl", nullptr}}),
+         with(linked_mod("5", "hand.jar"), {{"fileUrl", "manual-curseforge:-5"}}),
+         with(linked_mod("6", "lost.jar"), {{"fileUrl", "manual-curseforge:+42"}}),
+         with(linked_mod("7", "local.jar"), with(no_digest, {{"fileUrl", "file://" + on_disk(jar_of("x"))}})),
+         platform_mod("modrinth", "a1"), with(platform_mod("modrinth", "8"), {{"sourceId", nullptr}})});
+    const Names failed = texts(install(), "failedFiles");
+    const Names beginnings = {
+        "mod-8 konnte nicht aufgelöst werden: Modrinth-Version-ID fehlt",
+        "a1.jar: Abhängigkeit gone konnte nicht aufgelöst werden: HTTP status client error (404",
+        "Hash-Prüfung fehlgeschlagen: digest.jar",
+        "Archivprüfung fehlgeschlagen: page.jar ist keine vollständige JAR/ZIP-Datei",
+        "Ungültiger Datei-Zielpfad im Modpack.",
+        "Keine Download-URL für none.jar",
+        "Ungültiger manueller CurseForge-Cache für hand.jar",
+        "Manuell importierte Datei lost.jar fehlt: No such file",
+        "local.jar konnte nicht heruntergeladen werden: "};
+    ASSERT_EQ(failed.size(), beginnings.size()) << join(failed, "\n");
+    for (std::size_t i = 0; i < failed.size(); ++i)
+        EXPECT_EQ(failed[i].substr(0, beginnings[i].size()), beginnings[i]);
+    EXPECT_EQ(files_below(dir), (Names{"mods/a1.jar", "torvane_pack.json"}));
+    EXPECT_EQ(recorded(), Names{"a1.jar"});
+}
+
+TEST_F(MakerPackTest, CountsAsCurrentOnlyWhenAllThatIsRequiredHasCome) {
+    add_version("a1", {needs("l")});
+    add_version("b1", {needs("l")});
+    modrinth.add_version({.id = "l1", .project = "l", .filename = "l1.jar", .bytes = "no archive"});
+    const Object optional_a = platform_mod("modrinth", "a1", false);
+
+    site.set_modpack("p", {optional_a, platform_mod("modrinth", "gone", false)});
+    EXPECT_EQ(texts(install(), "failedFiles").size(), 2u);
+    EXPECT_TRUE(counts_as_current());
+
+    for (const Object& required : {platform_mod("modrinth", "b1"), platform_mod("modrinth", "gone")}) {
+        site.set_modpack("p", {optional_a, required});
+        update();
+        EXPECT_TRUE(stored("torvane_pack.json").find("packCatalogHash")->is_null());
+        EXPECT_FALSE(counts_as_current());
+    }
+    add_version("gone");
+    update();
+    EXPECT_TRUE(counts_as_current());
+}
+
+TEST_F(MakerPackTest, ARepairBringsBackWhatIsDamagedAndLeavesTheUserHisFiles) {
+    const Object no_digest{{"fileHash", nullptr}};
+    const Array first = {linked_mod("1", "changed.jar"), with(linked_mod("2", "cut.jar"), no_digest),
+                         linked_mod("3", "off.jar"), linked_mod("4", "sound.jar")};
+    const Array files = {site.modpack_file("options.txt", "pack"),
+                         with(site.modpack_file("resourcepacks/r.zip", jar_of("r")), no_digest)};
+    site.set_modpack("p", first, files);
+    install();
+    put_file(dir / "mods/changed.jar", jar_of("other"));
+    put_file(dir / "mods/cut.jar", "cut");
+    put_file(dir / "resourcepacks/r.zip", "cut");
+    put_file(dir / "options.txt", "mine");
+    put_file(dir / "mods/Sound.jar", "mine");
+    fs::rename(dir / "mods/off.jar", dir / "mods/off.jar.disabled");
+
+    Array second = first;
+    second.back() = linked_mod("4", "Sound.jar"); // another file than sound.jar
+    site.set_modpack("p", second, files);
+    const Value result = for_profile("repair_torvane_modpack");
+    EXPECT_EQ(*result.find("modsRepaired"), 3);
+    EXPECT_EQ(*result.find("customFilesPreserved"), 2);
+    EXPECT_EQ(mods(), (Names{"Sound.jar", "changed.jar", "cut.jar", "off.jar.disabled"}));
+    EXPECT_EQ(read_file(dir / "mods/changed.jar"), jar_of("changed.jar"));
+    EXPECT_EQ(read_file(dir / "mods/cut.jar"), jar_of("cut.jar"));
+    EXPECT_EQ(read_file(dir / "resourcepacks/r.zip"), jar_of("r"));
+
+    site.set_modpack("p", {});
+    update();
+    EXPECT_EQ(mods(), (Names{"Sound.jar", "off.jar.disabled"}));
+    EXPECT_EQ(read_file(dir / "mods/Sound.jar"), "mine");
+    EXPECT_EQ(read_file(dir / "options.txt"), "mine");
+}
+
+TEST_F(MakerPackTest, WhatCannotBeBroughtKeepsItsOldFileAndItsLibraries) {
+    add_version("l1");
+    add_version("a1", {needs("l")});
+    site.set_modpack(
+        "p", {platform_mod("modrinth-project", "a"), linked_mod("b", "b1.jar"), linked_mod("c", "c.jar")});
+    install();
+
+    modrinth.add_version({.id = "a2", .project = "a", .filename = "a2.jar", .changes = {{"files", Array()}}});
+    site.set_modpack("p",
+                     {platform_mod("modrinth-project", "a"), with(linked_mod("b", "b2.jar"), wrong_digest)});
+    EXPECT_EQ(texts(update(), "failedFiles").size(), 2u);
+    EXPECT_EQ(mods(), (Names{"a1.jar", "b1.jar", "l1.jar"}));
+    EXPECT_EQ(recorded(), mods());
+
+    add_version("a3");
+    site.set_modpack("p", {platform_mod("modrinth-project", "a"), linked_mod("b", "b2.jar")});
+    update();
+    EXPECT_EQ(mods(), (Names{"a3.jar", "b2.jar"}));
+}
+
+TEST_F(MakerPackTest, WhatABrokenOffUpdateWroteIsStillThePacks) {
+    site.set_modpack("p", {linked_mod("a", "a1.jar")});
+    install();
+    put_file(dir / "config", "a file where a folder belongs");
+    site.set_modpack("p", {linked_mod("a", "a2.jar")}, {site.modpack_file("config/a.toml", "a")},
+                     {{"version", "2"}});
+    EXPECT_EQ(update(), "Not a directory (os error 20)");
+    EXPECT_EQ(stored("torvane_pack.json").text_at("packVersion"), "1");
+
+    site.set_modpack("p", {linked_mod("a", "a3.jar")}, {},
+                     {{"version", "3"}, {"mcVersion", "1.21"}, {"loaderVersion", " 0.16 "}});
+    EXPECT_EQ(*update().find("customFilesPreserved"), 0);
+    EXPECT_EQ(mods(), Names{"a3.jar"});
+    EXPECT_EQ(profiles().back().text_at("version") + "/" + profiles().back().text_at("loaderVersion"),
+              "1.21/0.16");
+
+    // Nobody answers for the list of Fabric's versions.
+    site.set_modpack("p", {}, {}, {{"mcVersion", "1.21"}, {"loaderVersion", nullptr}});
+    EXPECT_EQ(for_profile("update_profile_modpack").text_at("profileName"), "Pack p");
+    EXPECT_EQ(profiles().back().text_at("loaderVersion"), "0.16");
+}
+
+TEST_F(MakerPackTest, FortyMissingFilesComeFromTheArchiveAsFarAsItHasThem) {
+    Array files;
+    Entries entries;
+    for (int i = 0; i < 40; ++i) {
+        const std::string path = "config/" + std::to_string(i);
+        files.push_back(site.modpack_file(path, path));
+        if (i > 0) entries.emplace_back(i == 2 ? ".\\config\\2" : path, i == 1 ? "outdated" : path);
+    }
+    const auto single_downloads = [&] {
+        return internet.requests(PretendedCatalog::content, "/files/*").size();
+    };
+    const std::string archive = "/api/modpacks/p/archive";
+    site.set_modpack("p", {}, files);
+
+    install(); // the site has no archive
+    EXPECT_EQ(internet.requests(PretendedCatalog::site, archive).size(), 1u);
+    EXPECT_EQ(single_downloads(), 40u);
+
+    internet.answer(PretendedCatalog::site, archive, PretendedAnswer{.body = zip_of(entries)});
+    internet.forget_requests();
+    forget_events();
+    EXPECT_EQ(*install().find("modsInstalled"), 40);
+    EXPECT_EQ(single_downloads(), 2u);
+    for (const std::string& path : files_below(dir / "config"))
+        EXPECT_EQ(read_file(dir / "config" / path), "config/" + path);
+    const Names told = progress(install_event);
+    EXPECT_EQ(Names(told.begin() + 3, told.end()),
+              (Names{"files 0/40 Pack-Archiv wird geladen (40 Dateien) ...", "files 0/40 config/0",
+                     "files 1/40 config/0", "files 25/40 config/25", "files 26/40 config/25",
+                     "files 39/40 config/39", "files 40/40 config/39", "done 40/40 "}));
+    EXPECT_NE(read_file(data_dir / "logs/launcher.log").find("38 von 40 Dateien kamen aus dem Archiv"),
+              std::string::npos);
+    EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
+
+    for (int i = 1; i < 40; ++i) fs::remove(dir / "config" / std::to_string(i));
+    internet.forget_requests();
+    update();
+    EXPECT_EQ(internet.requests(PretendedCatalog::site, archive).size(), 0u);
+}
+
+TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {
+    site.set_modpack("p", {linked_mod("a", "a.jar")});
+    install();
+    fs::remove(dir / "mods/a.jar");
+    internet.answer(PretendedCatalog::content, "/files/a.jar",
+                    PretendedAnswer{.body = jar_of("a.jar"), .delay_milliseconds = 100});
+    internet.forget_requests();
+    auto other = std::async(std::launch::async, [&] { return update(); });
+    const Value mine = update(), his = other.get();
+    EXPECT_NE(*mine.find("modsRepaired"), *his.find("modsRepaired"));
+    EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/a.jar").size(), 1u);
+}
+
+TEST_F(MakerPackTest, TheQueueReinstallsOnlyThePackThatTheProfileHolds) {
+    site.set_modpack("p", {linked_mod("a", "a.jar")});
+    site.set_modpack("q", {});
+    const std::string plain = create_profile("Ohne");
+    EXPECT_EQ(queue({{"kind", "modpack"}, {"modpackId", "p"}, {"profileId", plain}}).text_at("error"),
+              "No such file or directory (os error 2)");
+    EXPECT_EQ(queue({{"kind", "modpack"}, {"modpackId", "p"}}).text_at("detail"),
+              "Modpack vollständig importiert");
+    EXPECT_EQ(queue({{"kind", "modpack"}, {"modpackId", "q"}, {"profileId", id}}).text_at("error"),
+              "Dieses Profil gehört zu einem anderen Modpack");
+    EXPECT_EQ(mods(), Names{"a.jar"});
+}
+
+} // namespace

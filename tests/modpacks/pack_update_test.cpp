@@ -1,0 +1,231 @@
+#include "modpacks/pretended_packs.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::string install_event = "torvane-modpack-install-progress";
+
+class PackUpdateTest : public ModpackTest {
+protected:
+    void install_mrpack(const std::string& archive) {
+        publish_mrpack("V1", archive);
+        EXPECT_EQ(queue({{"kind", "modrinthMod"}, {"versionId", "V1"}}).text_at("error"), "");
+    }
+    void install_curseforge_zip(const std::string& archive) {
+        publish_curseforge_zip(90, archive);
+        EXPECT_EQ(queue({{"kind", "curseforgeMod"}, {"fileId", 90}}).text_at("error"), "");
+    }
+    Value update() { return for_profile("update_profile_modpack"); }
+    Value check() { return for_profile("check_profile_modpack_update"); }
+    Names managed() const {
+        Names paths = texts(stored("modpack_source.json"), "managedPaths");
+        std::sort(paths.begin(), paths.end());
+        return paths;
+    }
+    Names files() const {
+        Names paths = files_below(dir);
+        std::erase(paths, "modpack_source.json");
+        return paths;
+    }
+    std::string installed_version() const { return stored("modpack_source.json").text_at("versionId"); }
+};
+
+TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
+    install_mrpack(
+        mrpack({listed("mods/same.jar", "same"), listed("mods/old.jar", "old"), listed("mods/a.jar", "a1")},
+               {{"overrides/saves/w/level.dat", "new"},
+                {"overrides/saves/gone/level.dat", "new"},
+                {"overrides/linked", "1"},
+                {"overrides/kubejs", "a file"}}));
+    put_file(dir / "saves/w/level.dat", "played");
+    put_file(dir / "config/own.toml", "mine");
+    put_file(folder / "shared", "mine");
+    fs::remove(dir / "linked");
+    fs::create_symlink(folder / "shared", dir / "linked");
+
+    publish_mrpack("V2", mrpack({listed("mods/a.jar", "a2"), listed("./mods\\same.jar", "same"),
+                                 listed("config/own.toml", "2"), listed("mods/b.jar", "b", "optional"),
+                                 listed("mods/c.jar", "c", "unsupported")},
+                                {{"overrides/config/own.toml", "2"},
+                                 {"client-overrides/config/own.toml", "2"},
+                                 {"overrides/saves/w/level.dat", "2"},
+                                 {"overrides/linked", "2"},
+                                 {"overrides/kubejs/a.js", "2"}}));
+    internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("a2"),
+                    PretendedAnswer{.body = "a2", .delay_milliseconds = 100});
+    internet.forget_requests();
+    EXPECT_EQ(call_text("update_profile_modpack", {{"profileId", id}}),
+              R"({"profileId":")" + id +
+                  R"(","profileName":"Insel","modsInstalled":0,"modsRepaired":4,)"
+                  R"("customFilesPreserved":3,"failedFiles":[]})");
+    EXPECT_EQ(managed(), (Names{"kubejs/a.js", "mods/a.jar", "mods/b.jar.disabled", "mods/same.jar"}));
+    EXPECT_EQ(read_file(dir / "mods/a.jar"), "a2");
+    EXPECT_FALSE(fs::exists(dir / "mods/old.jar"));
+    EXPECT_EQ(internet.requests(PretendedCatalog::content).size(), 2u) << "what is in place isn't fetched";
+    EXPECT_EQ(progress(install_event),
+              (Names{"files 1/4 mods/a.jar", "files 2/4 ./mods\\same.jar", "files 3/4 config/own.toml",
+                     "files 4/4 mods/b.jar", "done 4/4 "}));
+
+    publish_mrpack("V3", mrpack({}));
+    update();
+    EXPECT_EQ(files(), (Names{"config/own.toml", "linked", "saves/gone/level.dat", "saves/w/level.dat"}));
+    EXPECT_EQ(read_file(dir / "config/own.toml") + read_file(dir / "linked") +
+                  read_file(dir / "saves/w/level.dat"),
+              "minemineplayed");
+}
+
+TEST_F(PackUpdateTest, AFailedUpdateRecordsWhatItWroteAndTheNextFinishesIt) {
+    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}));
+    const Object damaged{{"hashes", Object{{"sha512", std::string(128, '0')}}}};
+    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2"), with(listed("mods/b.jar", "b"), damaged),
+                                 with(listed("mods/c.jar", "c"), damaged)},
+                                {{"overrides/config/later.toml", "2"}}));
+    EXPECT_EQ(update(), "Prüfsumme stimmt nicht für mods/b.jar");
+    EXPECT_EQ(installed_version(), "V1");
+    EXPECT_EQ(files(), (Names{"mods/a1.jar", "mods/a2.jar"}));
+    EXPECT_EQ(managed(), files());
+
+    put_file(dir / "config/later.toml", "mine");
+    publish_mrpack("V3", mrpack({listed("mods/a3.jar", "a3")}));
+    update();
+    EXPECT_EQ(files(), (Names{"config/later.toml", "mods/a3.jar"}));
+}
+
+TEST_F(PackUpdateTest, ABadVersionChangesNothing) {
+    install_mrpack(mrpack({listed("mods/a.jar", "a")}));
+    const std::string before = read_file(dir / "modpack_source.json");
+    const Object good = listed("mods/b.jar", "b");
+    const std::pair<PretendedModrinth::Version, std::string> cases[] = {
+        {{"V2", "insel", "p", mrpack({good, listed("../x", "x")})}, "Ungültiger Modpack-Dateipfad"},
+        {{"V3", "insel", "p", mrpack({good}, {{"overrides/..\\x", "x"}})}, "Ungültiger Modpack-Dateipfad"},
+        {{"V4", "insel", "p", mrpack({good, with(listed("x", "x"), {{"downloads", Array()}})})},
+         "Keine Download-URL für x"},
+        {{.id = "V5", .project = "insel", .filename = "p", .changes = {{"files", Array()}}},
+         "Modrinth-Modpack enthält keine Archivdatei"},
+        {{.id = "V6",
+          .project = "insel",
+          .filename = "p",
+          .bytes = mrpack({good}),
+          .file_changes = {{"hashes", Object{{"sha512", std::string(128, '0')}}}}},
+         "Download-Prüfsumme stimmt nicht mit Modrinth überein"},
+    };
+    for (const auto& [version, error] : cases) {
+        modrinth.add_version(version);
+        EXPECT_EQ(update(), error);
+        EXPECT_EQ(files(), Names{"mods/a.jar"});
+        EXPECT_EQ(read_file(dir / "modpack_source.json"), before);
+    }
+}
+
+TEST_F(PackUpdateTest, SaysWhyAProfileCannotBeUpdated) {
+    EXPECT_EQ(call("update_profile_modpack", {{"profileId", "none"}}),
+              "Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
+    EXPECT_EQ(call("check_profile_modpack_update", {{"profileId", "none"}}), "Profil 'none' nicht gefunden");
+    go_on_with(Object{{"profileId", create_profile("Insel", {{"version", "1.8"}})}});
+    put_file(dir / "torvane_pack.json", "damaged");
+    EXPECT_EQ(update(), "Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
+    EXPECT_EQ(check(), Value());
+
+    publish_mrpack("V1", mrpack({}));
+    publish_curseforge_zip(90, curseforge_zip({}));
+    for (const auto& [source, project, error] :
+         {std::tuple("Modrinth", "insel", "Unbekannte Modpack-Quelle"),
+          {"curseforge", "-9", "Ungültige CurseForge-Projekt-ID: -9"},
+          {"curseforge", "+9", "Keine kompatible CurseForge-Modpack-Version gefunden"},
+          {"modrinth", "insel", "Keine kompatible Modrinth-Modpack-Version gefunden"}}) {
+        put_file(dir / "modpack_source.json",
+                 json::write_compact_json(Names{source, project, "V0", "Insel"}));
+        EXPECT_EQ(update(), error);
+    }
+    EXPECT_EQ(check().text_at("latestVersion"), "V0");
+    EXPECT_EQ(*check().find("updateAvailable"), false);
+}
+
+TEST_F(PackUpdateTest, AVanillaPackFindsItsUpdates) {
+    const Object vanilla{{"dependencies", Object{{"minecraft", "1.20.4"}}}};
+    install_mrpack(mrpack({}, {}, vanilla));
+    modrinth.add_version({.id = "V2",
+                          .project = "insel",
+                          .filename = "p",
+                          .bytes = mrpack({}, {}, vanilla),
+                          .loaders = {"minecraft"}});
+    EXPECT_EQ(*check().find("updateAvailable"), true);
+    update();
+    EXPECT_EQ(installed_version(), "V2");
+}
+
+TEST_F(PackUpdateTest, ACurseForgePackTakesFilesFetchedByHandAndDoesWithoutOptionalOnes) {
+    using enum PretendedCurseForge::Address;
+    install_curseforge_zip(curseforge_zip({offered(1, "a1.jar"), offered(2, "opt.jar", false)}));
+    publish_curseforge_zip(91, curseforge_zip({named(77)}));
+    EXPECT_EQ(update(), "CurseForge-Datei nicht gefunden");
+
+    curseforge.add_project(1006, "Shaders", 6552);
+    publish_curseforge_zip(
+        92, curseforge_zip({offered(3, "a2.jar", true, withheld), offered(4, "opt.jar", false, withheld),
+                            named(5, false), offered(6, "s.zip", false)}));
+    EXPECT_EQ(update(), "CurseForge gibt für a2.jar keine Download-URL frei");
+    put_file(data_dir / "manual-curseforge/3/a2.jar", jar_of("3"));
+    forget_events();
+    EXPECT_EQ(texts(update(), "failedFiles"), Names{"CurseForge gibt für opt.jar keine Download-URL frei"});
+    EXPECT_EQ(files(), (Names{"mods/a2.jar", "mods/opt.jar.disabled", "shaderpacks/s.zip.disabled"}));
+    EXPECT_EQ(managed(), files());
+    EXPECT_EQ(installed_version(), "92");
+    EXPECT_EQ(progress(install_event),
+              (Names{"mods 1/3 a2.jar", "mods 2/3 opt.jar", "shaderpacks 3/3 s.zip", "done 3/3 "}));
+}
+
+TEST_F(PackUpdateTest, ALostSourceIsFoundAmongTheImportedArchivesAsTheImportWroteIt) {
+    put_file(data_dir / "imports/notes.txt", "no archive");
+    publish_mrpack("V0", mrpack({}));
+    install_mrpack(mrpack({listed("mods/a.jar", "a", "optional"), listed("mods/c.jar", "c", "unsupported")},
+                          {{"client-overrides/o", "o"}}, {{"versionId", "V1"}}));
+    publish_mrpack("V2", mrpack({}));
+    const auto finds_it_again = [&] {
+        const Value written = stored("modpack_source.json");
+        fs::remove(dir / "modpack_source.json");
+        EXPECT_EQ(*check().find("updateAvailable"), true);
+        EXPECT_EQ(stored("modpack_source.json"), written);
+    };
+    finds_it_again();
+
+    fs::remove(data_dir / "imports/V1.mrpack");
+    curseforge.add_project(1001, "Textures", 12);
+    publish_curseforge_zip(89, curseforge_zip({}));
+    install_curseforge_zip(
+        curseforge_zip({offered(1, "r.zip"), offered(2, "b.zip", false)}, {{"overrides/z", "z"}}));
+    publish_curseforge_zip(91, curseforge_zip({}));
+    const Names written = managed();
+    fs::remove(dir / "modpack_source.json");
+    EXPECT_EQ(check().text_at("currentVersion"), "90");
+    EXPECT_EQ(managed(), written);
+}
+
+TEST_F(PackUpdateTest, RelinkingTakesTheVersionWithTheMostFilesInTheProfile) {
+    go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
+    const auto relink = [&] { return for_profile("relink_profile_modpack"); };
+    EXPECT_EQ(relink(), Value());
+
+    const Object a = listed("mods/a.jar", "a");
+    publish_mrpack("V1", mrpack({a}, {{"overrides/b", "b"}}));
+    publish_mrpack("V2", mrpack({a}, {{"client-overrides/b", "b"}}));
+    publish_mrpack("V3", mrpack({a}));
+    publish_mrpack("V4", "no archive");
+    publish_curseforge_zip(90, curseforge_zip({offered(1, "x.jar")}, {{"overrides/cf", "1"}}));
+    publish_curseforge_zip(91, curseforge_zip({}));
+    put_file(dir / "cf");
+    EXPECT_EQ(relink().text_at("currentVersion"), "90") << "nothing of the Modrinth pack is there";
+    EXPECT_EQ(managed(), (Names{"cf", "mods/x.jar"}));
+
+    put_file(dir / "mods/a.jar");
+    put_file(dir / "b");
+    const Value status = relink();
+    EXPECT_EQ(status.text_at("source") + " " + status.text_at("packName") + " " +
+                  status.text_at("currentVersion"),
+              "modrinth Insel V2");
+    EXPECT_EQ(managed(), (Names{"b", "mods/a.jar"}));
+    EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
+}
+
+} // namespace

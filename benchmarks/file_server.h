@@ -6,22 +6,7 @@
 #include "core/files/files.h"
 #include "core/process.h"
 #include "core/text/text.h"
-
-#include <arpa/inet.h>
-#include <sys/socket.h>
-
-inline std::string free_port() {
-    const Descriptor made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    auto* general = reinterpret_cast<sockaddr*>(&address);
-    if (bind(made.number(), general, size) != 0 || getsockname(made.number(), general, &size) != 0) {
-        throw SystemError(errno);
-    }
-    return std::to_string(ntohs(address.sin_port));
-}
+#include "stand_ins/pretended_browser.h"
 
 /// Serves the folder "files" in this one, which others must be able to enter.
 class FileServer {
@@ -60,6 +45,7 @@ public:
 
 private:
     const std::filesystem::path folder_;
-    const std::string plain_port_ = free_port(), encrypted_port_ = free_port();
+    const std::string plain_port_ = std::to_string(free_port()),
+                      encrypted_port_ = std::to_string(free_port());
     std::optional<Process> process_;
 };

@@ -8,6 +8,7 @@
 #include "packs/store/prepared_pack.h"
 
 #include <functional>
+#include <set>
 
 namespace packs {
 

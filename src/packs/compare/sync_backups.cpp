@@ -173,13 +173,14 @@ SyncRestoreReport restore_sync_backup(const Context& context, const std::string&
     std::vector<FolderEntry> copies = list_folder(backup);
     std::erase_if(copies, [](const FolderEntry& entry) { return entry.kind != FolderEntry::Kind::folder; });
 
-    const ProfileStore profiles = context.profiles.load_profile_store();
+    ProfileStore profiles = context.profiles.load_profile_store();
     std::vector<fs::path> game_dirs;
     for (const FolderEntry& copy : copies) {
         if (const Profile* profile = profiles.find(copy.name))
             game_dirs.push_back(context.profiles.resolve_profile_game_dir(*profile));
     }
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
+    profiles = context.profiles.load_profile_store(); // one may have been deleted meanwhile
 
     SyncRestoreReport report{pack_id, {}, backup_id, to_valid_utf8(backup.native()), {}, {}, {}};
     for (const FolderEntry& copy : copies) {

@@ -3,6 +3,8 @@
 
 #include "core/json/records.h"
 
+#include <algorithm>
+
 namespace packs {
 
 /// An entry of the mod lists that came before packs.

@@ -4,6 +4,8 @@
 
 #include "core/json/records.h"
 
+#include <algorithm>
+
 namespace packs {
 
 enum class ConflictStrategy { newest_wins, manual };

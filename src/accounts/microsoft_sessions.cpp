@@ -9,9 +9,6 @@
 namespace {
 
 constexpr std::string_view log_category = "microsoft-session";
-constexpr std::string_view session_expired =
-    "Deine Microsoft-Anmeldung ist abgelaufen und konnte nicht automatisch erneuert werden. Bitte melde dich "
-    "neu an.";
 
 constexpr std::int64_t renewal_age = 72000; // seconds: 20 hours
 constexpr std::int64_t fresh_age = 300;
@@ -42,7 +39,7 @@ std::string MicrosoftSessions::resolve_minecraft_session(const std::string& refe
     try {
         return resolve_native_session(vault_, reference).accessToken;
     } catch (const Error&) {
-        throw Error(std::string(session_expired));
+        throw Error(std::string(microsoft_session_expired));
     }
 }
 
@@ -99,7 +96,7 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
         log_.write_diagnostic_log(log_category, message);
         if (sign_out(current)) {
             lock.unlock(); // listeners may ask for another account
-            events_.send("microsoft-session-expired", session_expired);
+            events_.send("microsoft-session-expired", microsoft_session_expired);
         }
         return current;
     } catch (const Error& error) {

@@ -14,6 +14,10 @@
 #include <mutex>
 #include <stop_token>
 
+inline constexpr std::string_view microsoft_session_expired =
+    "Deine Microsoft-Anmeldung ist abgelaufen und konnte nicht automatisch erneuert werden. Bitte melde dich "
+    "neu an.";
+
 class MicrosoftSessions {
 public:
     MicrosoftSessions(Vault& vault, AccountGeneration& generation, Profiles& profiles, http::Web& web,

@@ -2,6 +2,16 @@
 
 #include "modpacks/pack_import.h"
 
+namespace {
+
+UndoInterruptedSyncs undo_interrupted_syncs(Foundation& base) {
+    return [&base](const std::filesystem::path& game_dir) {
+        servers::StagingFolder::recover_all(game_dir, base.digests);
+    };
+}
+
+} // namespace
+
 // One room a line, in the order of the table.
 // clang-format off
 Rooms::Rooms(Foundation& base)
@@ -9,28 +19,21 @@ Rooms::Rooms(Foundation& base)
     , settings(base, platform, std::bind_front(&Rooms::apply_saved_settings, this))
     , profiles(base, platform, settings, profile_neighbours())
     , bridge(base)
-
     , versions(base, settings, profiles, loader_installer())
     , loaders(base, settings, profiles, versions)
     , accounts(base, profiles, social_neighbour())
     , social(base, settings, profiles, accounts)
     , cosmetics(base, settings, bridge, accounts)
-
     , store(base, bridge, accounts, social)
-
     , content(base, settings, profiles, import_modpack())
-
     , modpacks(base, profiles, content)
-
     , packs(base, settings, profiles, content)
-
     , sharing(base, settings, profiles, accounts, social)
-
     , integrations(base, settings, profiles, bridge, accounts, social)
-
-    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs)
+    , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs,
+             undo_interrupted_syncs(base))
     , downloads(base, profiles, versions, loaders, content, modpacks)
-    // servers
+    , servers(base, profiles, bridge, accounts, social, content, launch, downloads)
 {}
 // clang-format on
 

@@ -14,6 +14,7 @@
 #include "packs/room.h"
 #include "platform/room.h"
 #include "profiles/room.h"
+#include "servers/room.h"
 #include "settings/room.h"
 #include "sharing/room.h"
 #include "social/room.h"
@@ -27,28 +28,20 @@ struct Rooms {
     SettingsRoom settings;
     ProfilesRoom profiles;
     BridgeRoom bridge;
-
     VersionsRoom versions;
     LoadersRoom loaders;
     AccountsRoom accounts;
     SocialRoom social;
     cosmetics::Room cosmetics;
-
     store::Room store;
-
     content::Room content;
-
     modpacks::Room modpacks;
-
     packs::Room packs;
-
     sharing::Room sharing;
-
     integrations::Room integrations;
-
     LaunchRoom launch;
     DownloadsRoom downloads;
-    // servers
+    servers::Room servers;
 
 private:
     void apply_saved_settings(const LauncherSettings& saved);

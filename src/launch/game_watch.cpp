@@ -44,11 +44,12 @@ void GameWatch::follow(StartedGame started) {
         const std::vector<Ending> outputs = {forward("stdout", &Process::read_output),
                                              forward("stderr", &Process::read_errors)};
         std::lock_guard lock(mutex_);
-        std::erase_if(watches_, [](const Ending& watch) { return watch->is_set(); });
-        watches_.push_back(run_apart(tasks_, [this, game, started_at, outputs](std::stop_token stop) {
+        std::erase_if(watches_, [](const Watch& watch) { return watch.ending->is_set(); });
+        Ending ending = run_apart(tasks_, [this, game, started_at, outputs](std::stop_token stop) {
             watch_game_process(*game, started_at, outputs, stop);
             return true;
-        }));
+        });
+        watches_.push_back({instance.pid, std::move(ending)});
     } catch (...) {
         game->process->kill();
         running_.unregister_running_game(instance.pid);
@@ -62,13 +63,27 @@ void GameWatch::wait_for_all(std::stop_token stop) {
         Ending next;
         {
             std::lock_guard lock(mutex_);
-            for (const Ending& watch : watches_) {
-                if (!watch->is_set()) next = watch;
+            for (const Watch& watch : watches_) {
+                if (!watch.ending->is_set()) next = watch.ending;
             }
         }
         if (!next) return;
         next->wait(stop);
     }
+}
+
+void GameWatch::wait_also_for(Ending task) {
+    std::lock_guard lock(mutex_);
+    watches_.push_back({0, std::move(task)});
+}
+
+void GameWatch::wait_for_aftermath(std::uint32_t pid, std::chrono::milliseconds limit, std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    const auto watch = std::ranges::find(watches_, pid, &Watch::pid);
+    if (watch == watches_.end()) return;
+    const Ending ending = watch->ending;
+    lock.unlock();
+    pass_over_errors([&] { ending->wait(stop, limit); });
 }
 
 void GameWatch::tell(const StartedGame& game, const std::string& status, const std::string& message,

@@ -45,8 +45,17 @@ public:
     /// Until all games have ended, with all that is done afterwards. Throws Stopped.
     void wait_for_all(std::stop_token stop);
 
-private:
     using Ending = std::shared_ptr<Outcome<bool>>; // of a task
+    /// wait_for_all waits for this task too: one that will start a game again.
+    void wait_also_for(Ending task);
+    /// Until all is done that follows the end of this game, or the time is over. Throws Stopped.
+    void wait_for_aftermath(std::uint32_t pid, std::chrono::milliseconds limit, std::stop_token stop);
+
+private:
+    struct Watch {
+        std::uint32_t pid = 0; // 0: of no game
+        Ending ending;
+    };
     using Output = std::size_t (Process::*)(char* into, std::size_t size, std::stop_token stop);
 
     void forward_game_output(const StartedGame& game, const std::string& stream, Output output,
@@ -67,5 +76,5 @@ private:
     const Environment& environment_;
 
     std::mutex mutex_; // guards watches_
-    std::vector<Ending> watches_;
+    std::vector<Watch> watches_;
 };

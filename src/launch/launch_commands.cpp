@@ -1,29 +1,31 @@
 #include "launch/launch_commands.h"
 
+std::function<void(json::Object& arguments)> name_selected_profile(Profiles& profiles) {
+    return [&profiles](json::Object& arguments) {
+        arguments.erase("profileId");
+        // The launch says why there is none.
+        pass_over_errors([&] { arguments.emplace("profileId", profiles.selected_profile().id); });
+    };
+}
+
 void add_launch_commands(Commands& commands, LaunchPreparation& preparation, RunningGames& running,
                          Profiles& profiles) {
     using Text = std::string;
     using ProfileId = std::optional<std::string>;
 
-    // The profile that is selected when the call comes, whichever the next call selects.
-    const auto name_selected_profile = [&](json::Object& arguments) {
-        arguments.erase("profileId");
-        // The launch says why there is none.
-        pass_over_errors([&] { arguments.emplace("profileId", profiles.selected_profile().id); });
-    };
     commands
         .add("launch_game", {"accessToken", "username", "uuid", "profileId"},
              [&](std::stop_token stop, Text reference, Text username, Text uuid, ProfileId profile) {
                  return preparation.launch_profile({reference, username, uuid, profile}, stop);
              })
-        .complete_arguments = name_selected_profile;
+        .complete_arguments = name_selected_profile(profiles);
     commands
         .add("launch_game_with_world", {"accessToken", "username", "uuid", "worldName", "profileId"},
              [&](std::stop_token stop, Text reference, Text username, Text uuid, Text world,
                  ProfileId profile) {
                  return preparation.launch_profile({reference, username, uuid, profile, {}, world}, stop);
              })
-        .complete_arguments = name_selected_profile;
+        .complete_arguments = name_selected_profile(profiles);
 
     commands.add_immediate("list_game_instances", {}, [&] { return running.list_running_games(); });
     commands.add("kill_game", {}, [&](std::stop_token stop) { return running.kill_all_games(stop); });

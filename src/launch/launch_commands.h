@@ -7,3 +7,7 @@
 
 void add_launch_commands(Commands& commands, LaunchPreparation& preparation, RunningGames& running,
                          Profiles& profiles);
+
+/// For Command::complete_arguments: "profileId" is the profile that is selected when the call comes,
+/// whichever the next call selects.
+std::function<void(json::Object& arguments)> name_selected_profile(Profiles& profiles);

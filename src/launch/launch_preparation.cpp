@@ -11,33 +11,38 @@ using namespace std::chrono_literals;
 LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
-                                     cosmetics::Equipment& equipment, ContentBeforeLaunch& content,
-                                     GameLaunch& launch, Tasks& tasks, Events& events)
+                                     cosmetics::Equipment& equipment, UndoInterruptedSyncs undo_syncs,
+                                     ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks,
+                                     Events& events)
     : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
-      social_(social), social_session_(social_session), equipment_(equipment), content_(content),
-      launch_(launch), tasks_(tasks), events_(events) {}
+      social_(social), social_session_(social_session), equipment_(equipment),
+      undo_syncs_(std::move(undo_syncs)), content_(content), launch_(launch), tasks_(tasks), events_(events) {
+}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
     // Whoever asks the social backend for something renews a session that is about to run out.
     const auto social_profile = run_apart(
         tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
+    const auto social_profile_due = std::chrono::steady_clock::now() + 15s;
     const Account chosen = select_launch_account(wish);
     const cosmetics::Equipment::Refresh worn = ask_what_is_worn(chosen);
     std::optional<ContentBeforeLaunch::Questions> questions;
     pass_over_errors([&] { questions = content_.ask(wished_profile(wish)); });
     const Account account = sessions_.silently_renew_microsoft_session(chosen, false, stop);
+    std::shared_ptr<void> starting;
     try {
         identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
-        // Before any of its files is touched. Without a profile the launch fails further down.
-        if (!wish.starting && wish.profile_id)
-            wish.starting = running_.begin_profile_launch(*wish.profile_id);
+        starting = begin_launch(wish, stop);
     } catch (const Error& error) {
         emit_launch_failed_status(events_, error.what());
         throw;
     }
     if (questions) content_.bring_up_to_date(*questions, stop);
-    pass_over_errors([&] { social_profile->wait(stop, 15s); });
+    pass_over_errors([&] {
+        social_profile->wait(stop, std::chrono::ceil<std::chrono::milliseconds>(
+                                       social_profile_due - std::chrono::steady_clock::now()));
+    });
     export_social_session(wish, worn(stop), stop);
 
     emit_download_init(events_, "Launcher wird gestartet…", 14);
@@ -48,6 +53,17 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         emit_launch_failed_status(events_, error.what());
         throw;
     }
+}
+
+/// Marks the profile as starting for as long as the result is held; a second launch is refused here, before
+/// any file is touched.
+std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, std::stop_token stop) {
+    if (!wish.profile_id) return nullptr; // the launch fails by that further down
+    std::shared_ptr<void> starting = running_.begin_profile_launch(*wish.profile_id);
+    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
+    const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
+    undo_syncs_(game_dir);
+    return starting;
 }
 
 /// Only a game that gets a copy of the social session can be told.

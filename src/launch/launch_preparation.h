@@ -26,17 +26,19 @@ struct LaunchWish {
     std::optional<std::string> profile_id = {}; // none: the selected one
     std::optional<ServerAddress> server = {};
     std::optional<std::string> world = {};
-
-    /// From RunningGames::begin_profile_launch, for a caller who has marked the profile as starting himself.
-    std::shared_ptr<void> starting = {};
 };
+
+/// Takes back the server syncs in a game directory that a killed launcher has left half done. It is called
+/// with the directory's turn; app/rooms.cpp joins it.
+using UndoInterruptedSyncs = std::function<void(const std::filesystem::path& game_dir)>;
 
 class LaunchPreparation {
 public:
     LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                       MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
                       SocialSession& social_session, cosmetics::Equipment& equipment,
-                      ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks, Events& events);
+                      UndoInterruptedSyncs undo_syncs, ContentBeforeLaunch& content, GameLaunch& launch,
+                      Tasks& tasks, Events& events);
 
     /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
@@ -44,6 +46,7 @@ public:
 private:
     Profile wished_profile(const LaunchWish& wish);
     Account select_launch_account(LaunchWish& wish);
+    std::shared_ptr<void> begin_launch(const LaunchWish& wish, std::stop_token stop);
     cosmetics::Equipment::Refresh ask_what_is_worn(const Account& account);
     void export_social_session(const LaunchWish& wish, const cosmetics::PlayerEquipped& worn,
                                std::stop_token stop);
@@ -57,6 +60,7 @@ private:
     SocialConnection& social_;
     SocialSession& social_session_;
     cosmetics::Equipment& equipment_;
+    const UndoInterruptedSyncs undo_syncs_;
     ContentBeforeLaunch& content_;
     GameLaunch& launch_;
     Tasks& tasks_;

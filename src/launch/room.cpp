@@ -5,7 +5,7 @@
 LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social,
                        cosmetics::Room& cosmetics, content::Room& content, modpacks::Room& modpacks,
-                       packs::Room& packs)
+                       packs::Room& packs, UndoInterruptedSyncs undo_syncs)
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
       game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
@@ -13,6 +13,6 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
       content_before_launch(base, content, modpacks.tools, packs.context),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
-                  content_before_launch, game, base.tasks, base.events) {
+                  std::move(undo_syncs), content_before_launch, game, base.tasks, base.events) {
     add_launch_commands(base.commands, preparation, profiles.games, profiles.store);
 }

@@ -12,7 +12,8 @@
 struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, cosmetics::Room& cosmetics,
-               content::Room& content, modpacks::Room& modpacks, packs::Room& packs);
+               content::Room& content, modpacks::Room& modpacks, packs::Room& packs,
+               UndoInterruptedSyncs undo_syncs);
 
     GameWatch watch;
     GameLaunch game;

@@ -13,7 +13,6 @@ protected:
         make_playable(minecraft);
         minecraft.publish();
         sign_in("ada");
-        internet.answer(content_host(), "/api/cosmetics/player/*", PretendedAnswer{.body = "{}"});
         game = game_dir(create_profile("p"));
         run("launch_game", player("ada"));
         ASSERT_TRUE(eventually([&] { return !internet.requests(host, "/api/me/activity").empty(); }));

@@ -52,6 +52,8 @@ PretendedTorvane::PretendedTorvane(PretendedInternet& internet) : service_(inter
     answer("/api/*", &PretendedTorvane::backend);
     answer("/api/oauth/token", &PretendedTorvane::token);
     answer("/api/oauth/userinfo", &PretendedTorvane::user_info);
+    // Each launch of a user who is signed in asks this. Nobody wears anything until a test says so.
+    internet.answer(http::Address::parse(at.content).host, "/api/cosmetics/player/*", json_answer({}));
 }
 
 void PretendedTorvane::next_user(const std::string& name) {

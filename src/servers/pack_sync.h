@@ -1,0 +1,35 @@
+// Brings a server pack into a profile, in two halves: while the game runs its files are gathered in a staging
+// folder, and when the game has ended they are put in place, all or none.
+#pragma once
+
+#include "bridge/launch_mods.h"
+#include "core/http/web.h"
+#include "servers/pack_manifest.h"
+#include "servers/staging_folder.h"
+
+namespace servers {
+
+struct PackSync {
+    Manifest manifest; // has passed its checks
+    std::filesystem::path game_dir;
+    bridge::LaunchModDigests launch_mods;
+    FileDigests& digests;
+
+    /// Whether the game was started with this very mod.
+    bool was_loaded(const PackFile& file) const;
+
+    /// The targets that are missing or differ, and then "Entfernen: <target>" for each older mod. Reads no
+    /// mod.
+    std::vector<std::string> list_server_pack_changes() const;
+
+    /// Fetches, side by side, what the profile doesn't hold. Of several failures the first in the manifest's
+    /// order is thrown. Nothing changes that the game uses.
+    void prepare_server_pack(const StagingFolder& staging, http::Web& web, const http::Client& client,
+                             std::stop_token stop) const;
+
+    /// Refuses when a file that it would touch has changed since the game's start. For whoever has the
+    /// directory's turn.
+    void apply_prepared_server_pack(const StagingFolder& staging, std::stop_token stop) const;
+};
+
+} // namespace servers

@@ -1,0 +1,277 @@
+#include "servers/pack_sync.h"
+
+#include "app/launcher.h"
+#include "content/torvane_records.h"
+#include "folder_contents.h"
+#include "servers/older_pack_files.h"
+#include "stand_ins/error_of.h"
+#include "stand_ins/pretended_catalog.h"
+
+namespace fs = std::filesystem;
+using namespace servers;
+
+namespace {
+
+const std::string linked = "Verknüpfte Dateien werden nicht verändert.";
+
+class PackSyncTest : public LauncherTest {
+protected:
+    PackFile file(const std::string& target, const std::string& bytes) {
+        return {target, fs::path(target).filename(), sha256_hex(bytes), 0,
+                catalog.host_file(sha256_hex(bytes), bytes)};
+    }
+    static Manifest manifest_of(std::vector<PackFile> files) {
+        return {1,        "s", "p",   "127.0.0.1",      1,       "r",  "c", "1.20.4",
+                "fabric", "",  false, std::move(files), nullptr, false};
+    }
+    /// As a game sees it that starts now.
+    PackSync sync_of(std::vector<PackFile> files) {
+        return {manifest_of(std::move(files)), dir,
+                bridge::read_mod_digests(bridge::list_profile_mods(dir), digests, {}), digests};
+    }
+    /// Gives the error.
+    std::string synchronise(const PackSync& sync,
+                            const std::function<void(const fs::path& staging)>& between = {}) {
+        return error_of([&] {
+            const StagingFolder staging(dir);
+            sync.prepare_server_pack(staging, launcher().web(), {.follows_redirects = false}, {});
+            if (between) between(staging.path());
+            sync.apply_prepared_server_pack(staging, {});
+        });
+    }
+
+    /// A profile that an earlier pack has filled, and the pack that comes next.
+    PackSync second_pack() {
+        fs::remove_all(dir);
+        const Manifest first = manifest_of({file("mods/stays.jar", "stays"), file("mods/grows.jar", "small"),
+                                            file("mods/older.jar", "older"), file("config/older.toml", "x")});
+        for (const auto& [path, bytes] :
+             Contents{{"mods/stays.jar", "stays"},
+                      {"mods/grows.jar", "small"},
+                      {"mods/older.jar", "older"},
+                      {"mods/own.jar", "own"},
+                      {"config/older.toml", "x"},
+                      {"options.txt", "mine"},
+                      {".torvane/server-pack.json", json::write_compact_json(first)}}) {
+            put_file(dir / path, bytes);
+        }
+        return sync_of({file("mods/stays.jar", "stays"), file("mods/grows.jar", "large"),
+                        file("mods/new.jar", "new"), file("options.txt", "theirs"),
+                        file("config/deep/new.toml", "settings")});
+    }
+
+    PretendedCatalog catalog{internet};
+    FileDigests digests;
+    const fs::path dir = folder / "game";
+};
+
+} // namespace
+
+TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
+    const PackSync sync = second_pack();
+    EXPECT_EQ(sync.list_server_pack_changes(),
+              (std::vector<std::string>{"mods/grows.jar", "mods/new.jar", "config/deep/new.toml",
+                                        "Entfernen: mods/older.jar"}));
+    Contents expected = contents_of(dir);
+    const std::uint64_t readings = digests.readings();
+    ASSERT_EQ(synchronise(sync), "");
+    EXPECT_EQ(internet.requests().size(), 3u);
+    EXPECT_LE(digests.readings() - readings, 1u) << "no mod is read again, only the old binding";
+
+    ASSERT_EQ(staging_folders(dir).size(), 1u);
+    const std::string staging = ".torvane/" + staging_folders(dir)[0].filename().native();
+    expected[staging + "/backup/server-pack.json"] = expected[".torvane/server-pack.json"];
+    expected[staging + "/backup/mods/grows.jar"] = "small";
+    expected[staging + "/backup/mods/older.jar"] = "older";
+    expected[staging + "/manifest.json"] = expected[".torvane/server-pack.json"] =
+        json::write_compact_json(sync.manifest);
+    expected.erase("mods/older.jar");
+    expected["mods/grows.jar"] = "large";
+    expected["mods/new.jar"] = "new";
+    expected["config/deep/new.toml"] = "settings";
+    EXPECT_EQ(contents_of(dir), expected);
+
+    // Neither the same pack again nor the next launch leaves or changes anything.
+    const PackSync again = sync_of(sync.manifest.files);
+    EXPECT_TRUE(again.list_server_pack_changes().empty());
+    EXPECT_EQ(synchronise(again), "");
+    StagingFolder::recover_all(dir, digests);
+    EXPECT_EQ(contents_of(dir), expected);
+    EXPECT_EQ(staging_folders(dir).size(), 1u);
+}
+
+TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {
+    const auto serve = [&](const std::string& name, PretendedAnswer answer, std::uint64_t size = 0) {
+        internet.answer("cdn.modrinth.com", "/" + name, std::move(answer));
+        return PackFile{"", name + ".jar", sha256_hex("mod"), size, "https://cdn.modrinth.com/" + name};
+    };
+    const PackFile good = serve("good", {.body = "mod"}, 3);
+    const std::pair<std::vector<PackFile>, std::string> cases[] = {
+        {{good, serve("slow", {.status = 404, .delay_milliseconds = 300}), serve("quick", {.body = "other"})},
+         "slow.jar konnte nicht heruntergeladen werden"},
+        {{serve("moved", {.status = 302, .headers = {{"Location", good.url}}})},
+         "moved.jar konnte nicht heruntergeladen werden"},
+        {{serve("wrong", {.body = "other"})}, "Prüfsumme von wrong.jar stimmt nicht"},
+        {{serve("short", {.body = "mod"}, 4)}, "Prüfsumme von short.jar stimmt nicht"},
+        {{serve("long", {.body = "mod"}, 2)}, "Antwort zu groß"},
+        {{serve("endless", {.body = std::string((128 << 20) + 1, 'x'), .cut_off_after = 10})},
+         "Antwort zu groß"},
+        {{serve("cut", {.body = "mod", .cut_off_after = 1})}, "Download fehlgeschlagen"},
+        {{good, file("config/../../escaped", "x")}, "Ungültiger Pack-Pfad"},
+        {{good, file("config/link/a.toml", "x")}, linked},
+    };
+    fs::create_directories(dir / "config");
+    fs::create_directories(folder / "outside");
+    fs::create_directory_symlink(folder / "outside", dir / "config/link");
+    for (const auto& [files, error] : cases) {
+        EXPECT_EQ(synchronise(sync_of(files)), error);
+        EXPECT_EQ(contents_of(dir), Contents{});
+        EXPECT_TRUE(staging_folders(dir).empty());
+    }
+    EXPECT_TRUE(fs::is_empty(folder / "outside"));
+    internet.unplug();
+    EXPECT_EQ(synchronise(sync_of({file("mods/a.jar", "a")})), "Moddownload fehlgeschlagen");
+}
+
+TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
+    const std::string changed = "Profil wurde während der Vorbereitung verändert; Dateien bleiben erhalten.";
+    using Staging = const fs::path&;
+    const std::pair<std::function<void(Staging)>, std::string> cases[] = {
+        {[&](Staging staging) { put_file(staging / "mods/new.jar", "swapped"); },
+         "Vorbereitete Datei wurde geändert"},
+        {[&](Staging) { put_file(dir / "mods/new.jar", "the player's"); }, changed},
+        {[&](Staging) { put_file(dir / "mods/stays.jar", "the player's"); }, changed},
+        {[&](Staging) { fs::remove(dir / "mods/grows.jar"); }, changed},
+        {[&](Staging) { put_file(dir / "mods/older.jar", "the player's"); },
+         "Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt."},
+        {[&](Staging) { fs::create_symlink("own.jar", dir / "mods/new.jar"); }, linked},
+        {[&](Staging) { put_file(dir / "config/deep", "a file"); }, "Pack-Verzeichnis fehlt"},
+        {[&](Staging) { put_file(dir / "mods/new.jar.torvane-tmp/in-the-way"); },
+         "Pack-Datei kann nicht installiert werden"},
+        // The last of all steps: every other has to be taken back.
+        {[&](Staging) { put_file(dir / "torvane_pack.json/in-the-way"); },
+         "Pack-Zuordnung kann nicht gesichert werden"},
+    };
+    for (const auto& [meanwhile, error] : cases) {
+        PackSync sync = second_pack();
+        sync.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>();
+        Contents before;
+        const auto between = [&, &meanwhile = meanwhile](Staging staging) {
+            meanwhile(staging);
+            before = contents_of(dir);
+            std::erase_if(before,
+                          [](const auto& one) { return one.first.starts_with(".torvane/server-sync-"); });
+        };
+        EXPECT_EQ(synchronise(sync, between), error);
+        EXPECT_EQ(contents_of(dir), before) << error;
+    }
+}
+
+TEST_F(PackSyncTest, UndoesWhatAKilledLauncherHadBegun) {
+    const fs::path staging = dir / ".torvane/server-sync-left";
+    json::Array journal;
+    const auto note = [&](const std::string& target, bool moved,
+                          json::Value hash = sha256_hex("the pack's")) {
+        journal.push_back(json::Object{{"target", target}, {"movedExisting", moved}, {"hash", hash}});
+    };
+    const auto state = [&](const std::string& target, const char* there, const char* backup) {
+        if (there) put_file(dir / target, there);
+        if (backup) put_file(staging / "backup" / target, backup);
+    };
+    note("mods/added.jar", false), state("mods/added.jar", "the pack's", nullptr);
+    note("mods/replaced.jar", true), state("mods/replaced.jar", "the pack's", "earlier");
+    note("mods/midway.jar", true), state("mods/midway.jar", nullptr, "earlier");
+    note("mods/not-yet.jar", true), state("mods/not-yet.jar", "earlier", nullptr);
+    note("mods/removed.jar", true, nullptr), state("mods/removed.jar", nullptr, "earlier");
+    note("mods/since-added.jar", false), state("mods/since-added.jar", "the player's", nullptr);
+    note("mods/since-replaced.jar", true), state("mods/since-replaced.jar", "the player's", "earlier");
+    note(".torvane/server-pack.json", true), state(".torvane/server-pack.json", "the pack's", nullptr);
+    put_file(staging / "backup/server-pack.json", "earlier");
+    for (const char* foreign : {"saves/level.dat", "../outside"})
+        note(foreign, false), put_file(dir / foreign, "the pack's");
+    put_file(dir / "mods/not-yet.jar.torvane-tmp");
+    put_file(staging / "mods/added.jar");
+    put_file(dir / ".torvane/server-sync-only-staged/mods/a.jar");
+    const StagingFolder of_another_game(dir);
+
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        put_file(staging / "journal.json", json::write_compact_json(journal));
+        StagingFolder::recover_all(dir, digests);
+        EXPECT_EQ(contents_of(dir),
+                  (Contents{{"mods/replaced.jar", "earlier"},
+                            {"mods/midway.jar", "earlier"},
+                            {"mods/not-yet.jar", "earlier"},
+                            {"mods/removed.jar", "earlier"},
+                            {"mods/since-added.jar", "the player's"},
+                            {"mods/since-replaced.jar", "the player's"},
+                            {".torvane/server-sync-left/backup/mods/since-replaced.jar", "earlier"},
+                            {".torvane/server-pack.json", "earlier"},
+                            {"saves/level.dat", "the pack's"}}));
+    }
+    EXPECT_TRUE(fs::exists(folder / "outside"));
+    EXPECT_TRUE(fs::exists(of_another_game.path()));
+}
+
+TEST_F(PackSyncTest, KeepsTheJournalUntilAllIsBack) {
+    const fs::path staging = dir / ".torvane/server-sync-left";
+    put_file(staging / "journal.json", R"([{"target":"mods/a.jar","movedExisting":true}])");
+    put_file(staging / "backup/mods/a.jar", "earlier");
+    put_file(dir / "mods", "in the way");
+    EXPECT_EQ(error_of([&] { StagingFolder::recover_all(dir, digests); }),
+              "Rücknahme fehlgeschlagen; Sicherung im Server-Sync-Ordner erhalten");
+    fs::remove(dir / "mods");
+    StagingFolder::recover_all(dir, digests);
+    EXPECT_EQ(contents_of(dir), (Contents{{"mods/a.jar", "earlier"}}));
+}
+
+TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {
+    const auto state = [](const std::string& name, const std::string& hash = sha256_hex("x"),
+                          bool required = true) {
+        const json::Object mod{
+            {"id", "m"}, {"source", "url"}, {"fileName", name}, {"fileHash", hash}, {"required", required}};
+        return json::write_compact_json(json::Object{{"packId", "p"}, {"mods", json::Array{mod}}});
+    };
+    const auto stored = [&](const std::string& target) {
+        return json::write_compact_json(manifest_of({file(target, "x")}));
+    };
+    struct Case {
+        std::string stored, state, outcome;
+    };
+    const Case cases[] = {
+        {"", "", ""},
+        {stored("mods/old.jar"), "rubbish", "mods/old.jar"},
+        {stored("mods/NEW.jar"), "", "mods/NEW.jar"},
+        {stored("mods/Optional.jar"), "", ""},
+        {stored("config/old.toml"), "", ""},
+        {"{}", state("old.jar"), "Gespeicherte Pack-Zuordnung ungültig"},
+        {std::string((8 << 20) + 1, ' '), "", "Pack-Zuordnung zu groß"},
+        {stored("mods/../a.jar"), "",
+         "Prüfschritt: Homepage-Dateikatalog\nDatei: mods/../a.jar\nGrund: Zielpfad wird "
+         "vom Datei-Installer abgelehnt: mods/../a.jar"},
+        {"", state("old.jar"), "mods/old.jar"},
+        {"", state("NEW.jar"), ""},
+        {"", state("gone.jar", "no hash"), ""},
+        {"", state("../old.jar", "", false), ""},
+        {"", state("../old.jar"), "Unsichere ältere Pack-Datei"},
+        {"", state("old.jar", "sha1:ab"),
+         "Ältere Pack-Mod hat keine überprüfbare Prüfsumme; bitte das Profil bereinigen"},
+        {"", "rubbish", "Vorhandene Pack-Zuordnung ist ungültig"},
+    };
+    Manifest next = manifest_of({file("mods/new.jar", "new")});
+    content::TorvaneModpackDetail client_pack;
+    client_pack.mods.emplace_back().fileName = "optional.jar";
+    next.clientPack = std::make_shared<content::TorvaneModpackDetail>(client_pack);
+    for (const Case& c : cases) {
+        fs::remove_all(dir);
+        for (const char* mod : {"mods/old.jar", "mods/NEW.jar"}) put_file(dir / mod);
+        if (!c.stored.empty()) put_file(dir / ".torvane/server-pack.json", c.stored);
+        if (!c.state.empty()) put_file(dir / "torvane_pack.json", c.state);
+        std::string older;
+        const std::string error = error_of([&] {
+            for (const PackFile& one : collect_older_pack_files(dir, next)) older += pack_file_target(one);
+        });
+        EXPECT_EQ(older + error, c.outcome) << c.stored.substr(0, 400) << c.state;
+    }
+    next.filesFromClientPack = true;
+    EXPECT_TRUE(collect_older_pack_files(dir, next).empty()) << "a server's pack removes nothing";
+}

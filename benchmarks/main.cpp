@@ -11,6 +11,8 @@ int main(int count, char** arguments) {
         {"start", measure_program_start},
         {"profiles", measure_profiles},
         {"records", measure_records},
+        {"modpacks", measure_modpacks},
+        {"large modpack", measure_large_modpack},
         {"packs", measure_packs},
         {"pack archive", measure_pack_archive},
         {"downloads", measure_downloads},

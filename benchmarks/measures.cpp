@@ -1,7 +1,9 @@
 #include "benchmarks/measures.h"
 
 #include "core/environment.h"
+#include "core/files/files.h"
 #include "core/process.h"
+#include "core/text/text.h"
 
 #include <algorithm>
 #include <chrono>
@@ -46,4 +48,10 @@ void run_program(std::vector<std::string> arguments, const std::filesystem::path
     program.variables = Environment::of_process().variables;
     const FinishedProcess finished = run_process(std::move(program), std::chrono::minutes(10));
     if (finished.exit.code != 0) throw std::runtime_error(finished.errors);
+}
+
+std::string peak_memory(Process& process) {
+    const std::string status = read_file("/proc/" + std::to_string(process.pid()) + "/status");
+    const std::size_t start = status.find("VmHWM:") + 6;
+    return std::string(trim(std::string_view(status).substr(start, status.find('\n', start) - start)));
 }

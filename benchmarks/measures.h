@@ -19,8 +19,14 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
 
 void measure_program_start();
+class Process;
+/// The most that it has had in use so far: "20480 kB".
+std::string peak_memory(Process& process);
+
 void measure_profiles();
 void measure_sharing();
+void measure_modpacks();
+void measure_large_modpack();
 void measure_packs();
 void measure_pack_archive();
 void measure_records();

@@ -56,12 +56,6 @@ void measure_launch(const char* which, TestedLauncher& launcher, const std::stri
                 files_below(folder).size() - stored);
 }
 
-std::string peak_memory(Process& process) {
-    const std::string status = read_file("/proc/" + std::to_string(process.pid()) + "/status");
-    const std::size_t start = status.find("VmHWM:") + 6;
-    return std::string(trim(std::string_view(status).substr(start, status.find('\n', start) - start)));
-}
-
 } // namespace
 
 void measure_packs() {

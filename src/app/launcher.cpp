@@ -48,7 +48,7 @@ void Launcher::begin() {
     base_.tasks.start(
         [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });
     base_.tasks.start(
-        [this](std::stop_token) { remove_left_in_making(rooms_->modpacks.tools.imports_dir()); });
+        [this](std::stop_token) { remove_left_in_making(rooms_->modpacks.context.imports_dir()); });
     base_.tasks.start(
         [this](std::stop_token stop) { remove_left_profiles_and_worlds(rooms_->profiles.store, stop); });
 

@@ -71,7 +71,7 @@ LoaderInstaller Rooms::loader_installer() {
 
 content::ImportModpack Rooms::import_modpack() {
     return [this](const content::DownloadedModpack& modpack, std::stop_token stop) {
-        modpacks::import_downloaded_modpack(modpacks.tools, modpack, stop);
+        modpacks::import_downloaded_modpack(modpacks.context, modpack, stop);
     };
 }
 

@@ -48,7 +48,7 @@ std::string import_name(const std::optional<std::string>& profile_name, const st
 
 DownloadJobs::DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
                            LoaderInstallation& loaders, content::ContentInstallation& content,
-                           const modpacks::Tools& modpacks, const Clock& clock)
+                           const modpacks::Context& modpacks, const Clock& clock)
     : profiles_(profiles), preparation_(preparation), java_(java), loaders_(loaders), content_(content),
       modpacks_(modpacks), clock_(clock) {}
 

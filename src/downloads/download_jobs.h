@@ -12,7 +12,7 @@ class DownloadJobs {
 public:
     DownloadJobs(Profiles& profiles, GamePreparation& preparation, JavaRuntimes& java,
                  LoaderInstallation& loaders, content::ContentInstallation& content,
-                 const modpacks::Tools& modpacks, const Clock& clock);
+                 const modpacks::Context& modpacks, const Clock& clock);
 
     /// A task for the list: to be run at once or from `scheduled_at` on, or done already when it asks for a
     /// Java that is there. Throws when there is nothing to do it for.
@@ -32,6 +32,6 @@ private:
     JavaRuntimes& java_;
     LoaderInstallation& loaders_;
     content::ContentInstallation& content_;
-    const modpacks::Tools& modpacks_;
+    const modpacks::Context& modpacks_;
     const Clock& clock_;
 };

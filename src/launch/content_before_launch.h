@@ -9,7 +9,7 @@
 
 class ContentBeforeLaunch {
 public:
-    ContentBeforeLaunch(Foundation& base, content::Room& content, const modpacks::Tools& modpacks,
+    ContentBeforeLaunch(Foundation& base, content::Room& content, const modpacks::Context& modpacks,
                         const packs::Context& packs)
         : base_(base), content_(content), modpacks_(modpacks), packs_(packs) {}
 
@@ -30,6 +30,6 @@ public:
 private:
     Foundation& base_;
     content::Room& content_;
-    const modpacks::Tools& modpacks_;
+    const modpacks::Context& modpacks_;
     const packs::Context& packs_;
 };

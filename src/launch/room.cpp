@@ -10,7 +10,7 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
             base.clock, base.environment),
       game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
            profiles.tokens, watch, base.events, base.clock, base.environment),
-      content_before_launch(base, content, modpacks.tools, packs.context),
+      content_before_launch(base, content, modpacks.context, packs.context),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
                   std::move(undo_syncs), content_before_launch, game, base.tasks, base.events) {

@@ -15,12 +15,12 @@ namespace {
 
 using content::TorvaneModpackDetail;
 
-PackQuestion ask_about(const Tools& tools, const std::string& pack_id) {
-    const auto fetch = [&catalog = tools.content.catalog, pack_id](std::stop_token quitting) {
+PackQuestion ask_about(const Context& context, const std::string& pack_id) {
+    const auto fetch = [&catalog = context.content.catalog, pack_id](std::stop_token quitting) {
         return std::make_shared<const TorvaneModpackDetail>(
             catalog.fetch_torvane_modpack_detail(pack_id, quitting, content::time_limit_before_launch));
     };
-    return {pack_id, run_apart(tools.base.tasks, fetch)};
+    return {pack_id, run_apart(context.base.tasks, fetch)};
 }
 
 void tell_removed(std::vector<std::string> names) {
@@ -39,33 +39,33 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
 
 } // namespace
 
-PackQuestion ask_about_pack(const Tools& tools, const Profile& profile) {
-    const auto state = load_torvane_pack_state(tools.profiles.resolve_profile_game_dir(profile));
-    return state ? ask_about(tools, state->packId) : PackQuestion();
+PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
+    const auto state = load_torvane_pack_state(context.profiles.resolve_profile_game_dir(profile));
+    return state ? ask_about(context, state->packId) : PackQuestion();
 }
 
-Profile check_before_launch(const Tools& tools, const std::string& profile_id, PackQuestion question,
+Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop) {
-    const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
+    const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     const ModArchives mods = remove_broken_mod_archives(work.game_dir, stop);
     tell_removed(mods.removed);
 
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return work.profile;
-    emit_download_init(tools.base.events, "Modpack wird geprüft…", 2);
+    emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
     // The launch may have waited for the pack's installation.
-    if (!question.answer || question.pack_id != state->packId) question = ask_about(tools, state->packId);
+    if (!question.answer || question.pack_id != state->packId) question = ask_about(context, state->packId);
     const bool is_whole = check_torvane_pack_files(work.game_dir, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
     if (is_whole && (!detail || !lags_behind(*state, *detail))) return work.profile;
 
-    emit_download_init(tools.base.events, "Modpack wird repariert…", 3);
+    emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     with_prefix("Modpack konnte nicht repariert werden: ", [&] {
         // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(tools, work, std::move(*state), **question.answer->wait(stop), stop);
+        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
     });
-    return tools.profiles.find_profile(profile_id);
+    return context.profiles.find_profile(profile_id);
 }
 
 } // namespace modpacks

@@ -18,11 +18,11 @@ struct PackQuestion {
 };
 
 /// Doesn't wait, takes no turn and changes nothing.
-PackQuestion ask_about_pack(const Tools& tools, const Profile& profile);
+PackQuestion ask_about_pack(const Context& context, const Profile& profile);
 
 /// Takes the turn. A site that doesn't answer ends the launch only when files are missing too. Gives the
 /// profile as it is afterwards.
-Profile check_before_launch(const Tools& tools, const std::string& profile_id, PackQuestion question,
+Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop);
 
 } // namespace modpacks

@@ -5,14 +5,14 @@
 
 namespace modpacks {
 
-std::filesystem::path Tools::game_dir_of(const std::string& profile_id) const {
+std::filesystem::path Context::game_dir_of(const std::string& profile_id) const {
     return content::InstalledContent(base, profiles, profile_id).game_dir;
 }
 
-Profiles::AtWork begin_profile(const Tools& tools, const QueuedJob& job, const std::string& name,
+Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
                                const std::string& game_version, const ResolvedLoader& loader,
                                std::stop_token stop) {
-    Profiles& profiles = tools.profiles;
+    Profiles& profiles = context.profiles;
     if (job.begun_profile && profiles.load_profile_store().find(*job.begun_profile) != nullptr)
         return profiles.take_turn(*job.begun_profile, stop);
 

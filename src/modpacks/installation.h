@@ -13,7 +13,8 @@ struct Room;
 
 namespace modpacks {
 
-struct Tools {
+/// What the work on modpacks stands on. The room's functions take it as their first argument.
+struct Context {
     Foundation& base;
     Profiles& profiles;
     const content::Room& content;
@@ -36,7 +37,7 @@ struct QueuedJob {
 };
 
 /// A new profile and its turn; for an interrupted job, the profile that it has begun, if that is still there.
-Profiles::AtWork begin_profile(const Tools& tools, const QueuedJob& job, const std::string& name,
+Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
                                const std::string& game_version, const ResolvedLoader& loader,
                                std::stop_token stop);
 

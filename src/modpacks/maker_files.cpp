@@ -21,17 +21,17 @@ constexpr std::uint64_t largest_archive = 1 << 30, largest_entry = 512 << 20;
 class SiteArchive {
 public:
     /// Nothing when it can't be had; the log says why.
-    static std::unique_ptr<SiteArchive> fetch(const Tools& tools, const std::string& pack_id,
+    static std::unique_ptr<SiteArchive> fetch(const Context& context, const std::string& pack_id,
                                               std::stop_token stop) {
         const auto log = [&](const std::string& line) {
-            tools.base.log.write_diagnostic_log("pack-archive", line);
+            context.base.log.write_diagnostic_log("pack-archive", line);
         };
-        const auto begin = tools.base.clock.steady_now();
+        const auto begin = context.base.clock.steady_now();
         std::unique_ptr<SiteArchive> site;
         std::uint64_t size = 0;
         try {
-            site.reset(new SiteArchive{tools.scratch_folder()});
-            size = site->download(tools, pack_id, stop);
+            site.reset(new SiteArchive{context.scratch_folder()});
+            size = site->download(context, pack_id, stop);
         } catch (const Error& error) {
             log("kein Archiv fuer " + pack_id + " (" + error.what() + ") - lade Dateien einzeln");
             return nullptr;
@@ -44,7 +44,7 @@ public:
             return nullptr;
         }
         const auto took =
-            std::chrono::floor<std::chrono::milliseconds>(tools.base.clock.steady_now() - begin);
+            std::chrono::floor<std::chrono::milliseconds>(context.base.clock.steady_now() - begin);
         log(pack_id + ": " + std::to_string(size) + " Bytes, " + std::to_string(site->entries.size()) +
             " Dateien in " + std::to_string(took.count()) + " ms geladen");
         return site;
@@ -72,8 +72,8 @@ public:
     std::atomic<std::size_t> unpacked = 0;
 
 private:
-    std::uint64_t download(const Tools& tools, const std::string& pack_id, std::stop_token stop) const {
-        const content::PlatformAccess& access = tools.content.access;
+    std::uint64_t download(const Context& context, const std::string& pack_id, std::stop_token stop) const {
+        const content::PlatformAccess& access = context.content.access;
         try {
             return http::download_with_retries(access.web, access.mod_platform_client(),
                                                content::TorvaneCatalog::modpack_archive_url(pack_id),
@@ -111,7 +111,7 @@ struct PackFile {
 
 class PackFiles {
 public:
-    PackFiles(const Tools& tools, const fs::path& game_dir) : tools_(tools), game_dir_(game_dir) {}
+    PackFiles(const Context& context, const fs::path& game_dir) : context_(context), game_dir_(game_dir) {}
 
     std::unique_ptr<SiteArchive> site;
     std::atomic<std::size_t> from_archive = 0;
@@ -120,7 +120,7 @@ public:
         const fs::path target = game_dir_ / file.path;
         if (!is_taken(target)) return Fate::missing;
         if (soundness_of(target) != Soundness::broken) return Fate::own;
-        return has_digest(tools_.base.digests, target, file.listed.fileHash.value_or(""), stop)
+        return has_digest(context_.base.digests, target, file.listed.fileHash.value_or(""), stop)
                    ? Fate::present
                    : Fate::missing;
     }
@@ -141,7 +141,7 @@ public:
         if (!file.listed.fileUrl) return file.fail("keine Download-URL hinterlegt");
         try {
             silent_
-                .download(tools_.content.access, *file.listed.fileUrl,
+                .download(context_.content.access, *file.listed.fileUrl,
                           {target, http::expected_digest(digest)}, stop)
                 .keep();
             file.fate = Fate::written;
@@ -155,17 +155,17 @@ public:
     }
 
 private:
-    const Tools& tools_;
+    const Context& context_;
     const fs::path& game_dir_;
     SilentServices silent_;
 };
 
 } // namespace
 
-PlacedFiles place_pack_files(const Tools& tools, const fs::path& game_dir,
+PlacedFiles place_pack_files(const Context& context, const fs::path& game_dir,
                              const content::TorvaneModpackDetail& detail, const Progress& progress,
                              std::size_t counted, std::stop_token stop) {
-    PackFiles placement(tools, game_dir);
+    PackFiles placement(context, game_dir);
     std::vector<PackFile> files;
     std::vector<std::string> paths;
     std::size_t missing = 0;
@@ -183,7 +183,7 @@ PlacedFiles place_pack_files(const Tools& tools, const fs::path& game_dir,
     if (missing >= worth_an_archive) {
         progress.tell("files", counted,
                       "Pack-Archiv wird geladen (" + std::to_string(missing) + " Dateien) ...");
-        placement.site = SiteArchive::fetch(tools, detail.modpack.id, stop);
+        placement.site = SiteArchive::fetch(context, detail.modpack.id, stop);
     }
 
     // Files come from an archive faster than anybody reads their names.
@@ -212,13 +212,13 @@ PlacedFiles place_pack_files(const Tools& tools, const fs::path& game_dir,
     };
     announce(0);
     place_side_by_side(
-        paths, tools.content.access.write_concurrency_limit(12), stop,
+        paths, context.content.access.write_concurrency_limit(12), stop,
         [&](std::size_t place, std::stop_token inner) { placement.place(files[place], inner); }, finished);
 
     if (placement.from_archive > 0) {
-        tools.base.log.write_diagnostic_log("pack-archive", std::to_string(placement.from_archive) + " von " +
-                                                                std::to_string(files.size()) +
-                                                                " Dateien kamen aus dem Archiv");
+        context.base.log.write_diagnostic_log("pack-archive", std::to_string(placement.from_archive) +
+                                                                  " von " + std::to_string(files.size()) +
+                                                                  " Dateien kamen aus dem Archiv");
     }
     return placed;
 }

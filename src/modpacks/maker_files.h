@@ -12,7 +12,7 @@ struct PlacedFiles : Placed {
 
 /// When many are missing, they come from the pack's archive. One that can't be had is named in the result;
 /// one that can't be stored is thrown. `counted` is the progress so far.
-PlacedFiles place_pack_files(const Tools& tools, const std::filesystem::path& game_dir,
+PlacedFiles place_pack_files(const Context& context, const std::filesystem::path& game_dir,
                              const content::TorvaneModpackDetail& detail, const Progress& progress,
                              std::size_t counted, std::stop_token stop);
 

@@ -16,9 +16,9 @@ constexpr std::uint32_t lookups_at_once = 16;
 /// pack.
 class Dependencies {
 public:
-    Dependencies(const Tools& tools, const content::TorvaneModpack& pack, SilentServices& silent,
+    Dependencies(const Context& context, const content::TorvaneModpack& pack, SilentServices& silent,
                  ModPlan& plan)
-        : tools_(tools), pack_(pack), silent_(silent), plan_(plan) {}
+        : context_(context), pack_(pack), silent_(silent), plan_(plan) {}
 
     /// Gives its place. Of two with one name, the first stands for both.
     std::size_t add(TorvaneModpackMod mod, std::optional<ModrinthVersion> version) {
@@ -91,7 +91,7 @@ private:
             if (const auto [answer, is_new] = answers_.try_emplace(question); is_new)
                 open.push_back(&*answer);
         }
-        const content::Modrinth& modrinth = tools_.content.modrinth;
+        const content::Modrinth& modrinth = context_.content.modrinth;
         const auto ask_one = [&](std::pair<const Question, Answer>* each, std::stop_token inner) {
             const std::string& id = each->first.second;
             try {
@@ -106,7 +106,7 @@ private:
                 each->second.error = error.what();
             }
         };
-        for_each_parallel(open, tools_.content.access.download_concurrency_limit(lookups_at_once), stop,
+        for_each_parallel(open, context_.content.access.download_concurrency_limit(lookups_at_once), stop,
                           ask_one);
     }
 
@@ -183,7 +183,7 @@ private:
         }
     }
 
-    const Tools& tools_;
+    const Context& context_;
     const content::TorvaneModpack& pack_;
     SilentServices& silent_;
     ModPlan& plan_;
@@ -195,8 +195,8 @@ private:
 
 } // namespace
 
-ModLookup::ModLookup(const Tools& tools, const content::TorvaneModpackDetail& detail)
-    : tools_(tools), detail_(detail), resolutions_(detail.mods.size()) {}
+ModLookup::ModLookup(const Context& context, const content::TorvaneModpackDetail& detail)
+    : context_(context), detail_(detail), resolutions_(detail.mods.size()) {}
 
 void ModLookup::check_curseforge_mods_downloadable(std::stop_token stop) {
     resolve(true, stop);
@@ -210,7 +210,7 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
     resolve(false, stop);
 
     ModPlan plan;
-    Dependencies dependencies(tools_, detail_.modpack, silent_, plan);
+    Dependencies dependencies(context_, detail_.modpack, silent_, plan);
     for (std::size_t place = 0; place < resolutions_.size(); ++place) {
         Resolution& resolution = resolutions_[place];
         if (resolution.mod) {
@@ -243,9 +243,9 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
         open.push_back(place);
         if (const std::optional<std::uint64_t> id = file_id_of(mod)) file_ids.push_back(*id);
     }
-    const CurseForgeFileRecords records(tools_.content.curseforge, file_ids, stop);
+    const CurseForgeFileRecords records(context_.content.curseforge, file_ids, stop);
 
-    const content::PackModResolver& resolver = tools_.content.pack_mods;
+    const content::PackModResolver& resolver = context_.content.pack_mods;
     const content::TorvaneModpack& pack = detail_.modpack;
     const auto resolve_one = [&](std::size_t place, std::stop_token inner) {
         const TorvaneModpackMod& mod = detail_.mods[place];
@@ -263,7 +263,7 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
             resolution.error = error.what();
         }
     };
-    for_each_parallel(open, tools_.content.access.download_concurrency_limit(lookups_at_once), stop,
+    for_each_parallel(open, context_.content.access.download_concurrency_limit(lookups_at_once), stop,
                       resolve_one);
 }
 

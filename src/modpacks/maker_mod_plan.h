@@ -23,7 +23,7 @@ struct ModPlan {
 
 class ModLookup {
 public:
-    ModLookup(const Tools& tools, const content::TorvaneModpackDetail& detail);
+    ModLookup(const Context& context, const content::TorvaneModpackDetail& detail);
 
     /// Throws for the first CurseForge mod that can't be had, so that no profile is made for nothing.
     void check_curseforge_mods_downloadable(std::stop_token stop);
@@ -38,7 +38,7 @@ private:
     };
     void resolve(bool only_curseforge, std::stop_token stop);
 
-    const Tools& tools_;
+    const Context& context_;
     const content::TorvaneModpackDetail& detail_;
     std::vector<Resolution> resolutions_; // by the places of the pack's mods
     SilentServices silent_;

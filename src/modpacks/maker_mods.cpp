@@ -16,9 +16,9 @@ namespace modpacks {
 
 using content::TorvaneModpackMod;
 
-MakerMods::MakerMods(const Tools& tools, const fs::path& game_dir, std::vector<TorvaneModpackMod> recorded,
-                     ModPlan plan)
-    : tools_(tools), folder_(game_dir / "mods"), recorded_(std::move(recorded)), plan_(std::move(plan)),
+MakerMods::MakerMods(const Context& context, const fs::path& game_dir,
+                     std::vector<TorvaneModpackMod> recorded, ModPlan plan)
+    : context_(context), folder_(game_dir / "mods"), recorded_(std::move(recorded)), plan_(std::move(plan)),
       fates_(plan_.mods.size(), Fate::failed) {
     for (const TorvaneModpackMod& mod : recorded_) recorded_names_.emplace(trim(mod.fileName));
 }
@@ -51,7 +51,7 @@ Placed MakerMods::place(Progress& progress, std::stop_token stop) {
                                          "Bereits vorhanden: ", "Heruntergeladen: "};
         progress.count("mods", texts[static_cast<std::size_t>(fates_[place])] + mod.fileName);
     };
-    place_side_by_side(names, tools_.content.access.write_concurrency_limit(12), stop, work);
+    place_side_by_side(names, context_.content.access.write_concurrency_limit(12), stop, work);
 
     Placed placed{.failures = plan_.failures};
     for (std::size_t place = 0; place < fates_.size(); ++place) {
@@ -70,7 +70,7 @@ MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_tok
     if (is_users_own(*name)) return Fate::own;
     if (is_taken(disabled_variant_path(target))) return Fate::switched_off;
     const std::string digest = mod.fileHash.value_or("");
-    if (is_known_digest(digest) ? has_digest(tools_.base.digests, target, digest, stop)
+    if (is_known_digest(digest) ? has_digest(context_.base.digests, target, digest, stop)
                                 : is_taken(target) && soundness_of(target) != Soundness::broken)
         return Fate::present;
 
@@ -79,7 +79,7 @@ MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_tok
         if (content::is_jar_or_zip(target) && !content::opens_as_zip(file.file().readable_path()))
             throw Error("Archivprüfung fehlgeschlagen: " + mod.fileName +
                         " ist keine vollständige JAR/ZIP-Datei");
-        tools_.base.digests.remember(target, file.keep());
+        context_.base.digests.remember(target, file.keep());
     } catch (const http::WrongFile&) {
         throw Error("Hash-Prüfung fehlgeschlagen: " + mod.fileName);
     } catch (const SystemError& error) {
@@ -97,12 +97,13 @@ http::ReceivedFile MakerMods::receive(const TorvaneModpackMod& mod, const http::
     if (!mod.fileUrl) throw Error("Keine Download-URL für " + mod.fileName);
     const std::string& url = *mod.fileUrl;
     if (!url.starts_with(content::manual_curseforge_url))
-        return silent_.download(tools_.content.access, url, destination, stop);
+        return silent_.download(context_.content.access, url, destination, stop);
 
     const std::optional<std::uint64_t> file_id =
         parse_number(url.substr(content::manual_curseforge_url.size()));
     if (!file_id) throw Error("Ungültiger manueller CurseForge-Cache für " + mod.fileName);
-    const fs::path copy = tools_.content.curseforge_files.manual_curseforge_file_path(*file_id, mod.fileName);
+    const fs::path copy =
+        context_.content.curseforge_files.manual_curseforge_file_path(*file_id, mod.fileName);
     with_prefix("Manuell importierte Datei " + mod.fileName + " fehlt: ", [&] { file_state(copy); });
     return {copy, destination, stop};
 }

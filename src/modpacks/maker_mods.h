@@ -14,7 +14,7 @@ struct Placed {
 
 class MakerMods {
 public:
-    MakerMods(const Tools& tools, const std::filesystem::path& game_dir,
+    MakerMods(const Context& context, const std::filesystem::path& game_dir,
               std::vector<content::TorvaneModpackMod> recorded, ModPlan plan);
 
     /// Those that are about to become the pack's and aren't recorded yet.
@@ -38,7 +38,7 @@ private:
     http::ReceivedFile receive(const content::TorvaneModpackMod& mod, const http::Destination& destination,
                                std::stop_token stop);
 
-    const Tools& tools_;
+    const Context& context_;
     const std::filesystem::path folder_;
     const std::vector<content::TorvaneModpackMod> recorded_;
     std::set<std::string> recorded_names_;

@@ -13,13 +13,14 @@ namespace {
 
 using content::TorvaneModpackDetail;
 
-ResolvedLoader resolve_loader(const Tools& tools, const content::TorvaneModpack& pack, std::stop_token stop) {
-    return resolve_torvane_modpack_loader_version(tools.base.web, pack.loader, pack.loaderVersion,
+ResolvedLoader resolve_loader(const Context& context, const content::TorvaneModpack& pack,
+                              std::stop_token stop) {
+    return resolve_torvane_modpack_loader_version(context.base.web, pack.loader, pack.loaderVersion,
                                                   pack.mcVersion, stop);
 }
 
 /// Gives the profile the pack's game version and loader.
-void follow_pack(const Tools& tools, const Profile& profile, const content::TorvaneModpack& pack,
+void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
                  std::stop_token stop) {
     const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
     check_modpack_has_version_and_loader(pack);
@@ -27,8 +28,8 @@ void follow_pack(const Tools& tools, const Profile& profile, const content::Torv
     if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
         profile.loader == loader && profile.loaderVersion)
         return;
-    const ResolvedLoader resolved = resolve_loader(tools, pack, stop);
-    tools.profiles.change([&](ProfileStore& store) {
+    const ResolvedLoader resolved = resolve_loader(context, pack, stop);
+    context.profiles.change([&](ProfileStore& store) {
         Profile* stored = store.find(profile.id);
         if (stored == nullptr) throw Error("Profil nicht gefunden");
         stored->version = pack.mcVersion;
@@ -38,10 +39,10 @@ void follow_pack(const Tools& tools, const Profile& profile, const content::Torv
 }
 
 /// The names in "mods" that are wanted there for another reason than being one of the pack's mods.
-std::set<std::string> otherwise_wanted_mods(const Tools& tools, const Profiles::AtWork& work,
+std::set<std::string> otherwise_wanted_mods(const Context& context, const Profiles::AtWork& work,
                                             const TorvaneModpackDetail& detail) {
     std::set<std::string> names =
-        content::InstalledContent(tools.base, work.profile.id, work.game_dir).load_required_mod_files();
+        content::InstalledContent(context.base, work.profile.id, work.game_dir).load_required_mod_files();
     for (const content::TorvaneModpackFile& file : detail.files) {
         const fs::path path = safe_relative_path(display_name(file)).value_or("");
         if (path.parent_path() == "mods") names.insert(path.filename());
@@ -49,17 +50,17 @@ std::set<std::string> otherwise_wanted_mods(const Tools& tools, const Profiles::
     return names;
 }
 
-void save(const Tools& tools, const Profiles::AtWork& work, const TorvanePackState& state) {
-    save_torvane_pack_state(work.game_dir, state, tools.base.clock, tools.base.log);
+void save(const Context& context, const Profiles::AtWork& work, const TorvanePackState& state) {
+    save_torvane_pack_state(work.game_dir, state, context.base.clock, context.base.log);
 }
 
-Progress progress_of(const Tools& tools, const Profiles::AtWork& work, const QueuedJob& job) {
-    return {tools.base.events, install_event, work.profile.id, job.id};
+Progress progress_of(const Context& context, const Profiles::AtWork& work, const QueuedJob& job) {
+    return {context.base.events, install_event, work.profile.id, job.id};
 }
 
 /// Takes the game directory from the state that is stored there to the pack as it is published. Counts what
 /// it wrote as repaired.
-ModpackInstallResult install_torvane_modpack_files(const Tools& tools, const Profiles::AtWork& work,
+ModpackInstallResult install_torvane_modpack_files(const Context& context, const Profiles::AtWork& work,
                                                    TorvanePackState state, const TorvaneModpackDetail& detail,
                                                    ModLookup& lookup, Progress& progress,
                                                    std::stop_token stop) {
@@ -69,28 +70,28 @@ ModpackInstallResult install_torvane_modpack_files(const Tools& tools, const Pro
     ModPlan plan = lookup.plan(progress, stop);
     progress.total = plan.mods.size() + detail.files.size();
 
-    MakerMods mods(tools, work.game_dir, state.mods, std::move(plan));
+    MakerMods mods(context, work.game_dir, state.mods, std::move(plan));
     // Should this run be broken off, the next one must not take them for the user's.
     if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {
         state.mods.insert(state.mods.end(), newcomers.begin(), newcomers.end());
         state.packCatalogHash.reset();
-        save(tools, work, state);
+        save(context, work, state);
     }
     Placed placed = mods.place(progress, stop);
     PlacedFiles files =
-        place_pack_files(tools, work.game_dir, detail, progress, mods.installed_count(), stop);
+        place_pack_files(context, work.game_dir, detail, progress, mods.installed_count(), stop);
 
     state = build_torvane_pack_state(detail);
     if (mods.lacks_needed()) state.packCatalogHash.reset();
-    state.mods = mods.remove_dropped(otherwise_wanted_mods(tools, work, detail));
+    state.mods = mods.remove_dropped(otherwise_wanted_mods(context, work, detail));
     state.files = std::move(files.in_place);
-    save(tools, work, state);
+    save(context, work, state);
     progress.total = listed;
     progress.done();
 
     placed.failures.insert(placed.failures.end(), files.failures.begin(), files.failures.end());
     return {work.profile.id,
-            tools.profiles.find_profile(work.profile.id).name,
+            context.profiles.find_profile(work.profile.id).name,
             0,
             placed.written + files.written,
             placed.kept_own + files.kept_own,
@@ -99,57 +100,57 @@ ModpackInstallResult install_torvane_modpack_files(const Tools& tools, const Pro
 
 } // namespace
 
-ModpackInstallResult install_torvane_modpack(const Tools& tools, const std::string& pack_id,
+ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
                                              const std::optional<std::string>& profile_name,
                                              std::stop_token stop, const QueuedJob& job) {
-    const TorvaneModpackDetail detail = tools.content.catalog.fetch_torvane_modpack_detail(pack_id, stop);
+    const TorvaneModpackDetail detail = context.content.catalog.fetch_torvane_modpack_detail(pack_id, stop);
     const content::TorvaneModpack& pack = detail.modpack;
-    ModLookup lookup(tools, detail);
+    ModLookup lookup(context, detail);
     lookup.check_curseforge_mods_downloadable(stop);
     check_modpack_has_version_and_loader(pack);
-    const Profiles::AtWork work = begin_profile(tools, job, profile_name.value_or(pack.name), pack.mcVersion,
-                                                resolve_loader(tools, pack, stop), stop);
+    const Profiles::AtWork work = begin_profile(context, job, profile_name.value_or(pack.name),
+                                                pack.mcVersion, resolve_loader(context, pack, stop), stop);
 
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (state) {
-        follow_pack(tools, work.profile, pack, stop); // it may have changed since the job was interrupted
+        follow_pack(context, work.profile, pack, stop); // it may have changed since the job was interrupted
     } else {
         state = {pack.id, pack.version, std::nullopt, detail.mods, detail.files};
-        save(tools, work, *state);
+        save(context, work, *state);
     }
-    Progress progress = progress_of(tools, work, job);
+    Progress progress = progress_of(context, work, job);
     progress.total = detail.mods.size() + detail.files.size();
     progress.tell("profile", 0, "Profil wird erstellt...");
     ModpackInstallResult result =
-        install_torvane_modpack_files(tools, work, std::move(*state), detail, lookup, progress, stop);
+        install_torvane_modpack_files(context, work, std::move(*state), detail, lookup, progress, stop);
     std::swap(result.modsInstalled, result.modsRepaired);
     return result;
 }
 
-ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const std::string& profile_id,
+ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::string& profile_id,
                                              std::stop_token stop,
                                              const std::optional<std::string>& wanted_pack,
                                              const QueuedJob& job) {
     // Without a pack there is nothing to wait for.
-    file_state(tools.game_dir_of(profile_id) / torvane_pack_state_name);
-    const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
+    file_state(context.game_dir_of(profile_id) / torvane_pack_state_name);
+    const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     std::optional<TorvanePackState> state =
         read_json_file<TorvanePackState>(work.game_dir / torvane_pack_state_name);
     if (!state) throw SystemError(ENOENT);
     if (wanted_pack && wanted_pack != state->packId)
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
-        tools.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
-    return refresh_torvane_modpack(tools, work, std::move(*state), detail, stop, job);
+        context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
+    return refresh_torvane_modpack(context, work, std::move(*state), detail, stop, job);
 }
 
-ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const Profiles::AtWork& work,
+ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
                                              TorvanePackState state, const TorvaneModpackDetail& detail,
                                              std::stop_token stop, const QueuedJob& job) {
-    follow_pack(tools, work.profile, detail.modpack, stop);
-    ModLookup lookup(tools, detail);
-    Progress progress = progress_of(tools, work, job);
-    return install_torvane_modpack_files(tools, work, std::move(state), detail, lookup, progress, stop);
+    follow_pack(context, work.profile, detail.modpack, stop);
+    ModLookup lookup(context, detail);
+    Progress progress = progress_of(context, work, job);
+    return install_torvane_modpack_files(context, work, std::move(state), detail, lookup, progress, stop);
 }
 
 } // namespace modpacks

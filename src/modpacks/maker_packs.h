@@ -15,18 +15,18 @@ namespace modpacks {
 struct TorvanePackState;
 
 /// Without a name, the profile is called as the pack is.
-ModpackInstallResult install_torvane_modpack(const Tools& tools, const std::string& pack_id,
+ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
                                              const std::optional<std::string>& profile_name,
                                              std::stop_token stop, const QueuedJob& job = {});
 
 /// Of the pack that the profile holds. Throws when `wanted_pack` is another.
-ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const std::string& profile_id,
+ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::string& profile_id,
                                              std::stop_token stop,
                                              const std::optional<std::string>& wanted_pack = {},
                                              const QueuedJob& job = {});
 
 /// The same for one who has the turn, and the site's answer.
-ModpackInstallResult refresh_torvane_modpack(const Tools& tools, const Profiles::AtWork& work,
+ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
                                              TorvanePackState state,
                                              const content::TorvaneModpackDetail& detail,
                                              std::stop_token stop, const QueuedJob& job = {});

@@ -50,10 +50,10 @@ take_manual_downloads(const content::Room& content, std::vector<ListedFile>& fil
 /// One import, from the moment at which its profile is there.
 class Import {
 public:
-    Import(const Tools& tools, const ImportWish& wish, const PlatformPack& pack, std::stop_token stop)
-        : tools_(tools), wish_(wish), pack_(pack), from_modrinth_(pack.platform == Platform::modrinth),
-          work_(begin_profile(tools, wish.job, profile_name(), pack.game_version, pack.loader, stop)),
-          progress_(tools.base.events, import_event, work_.profile.id, wish.job.id) {}
+    Import(const Context& context, const ImportWish& wish, const PlatformPack& pack, std::stop_token stop)
+        : context_(context), wish_(wish), pack_(pack), from_modrinth_(pack.platform == Platform::modrinth),
+          work_(begin_profile(context, wish.job, profile_name(), pack.game_version, pack.loader, stop)),
+          progress_(context.base.events, import_event, work_.profile.id, wish.job.id) {}
 
     ModpackImportResult run(const std::vector<ListedFile>& files, std::stop_token stop) {
         result_.profileId = work_.profile.id;
@@ -62,7 +62,7 @@ public:
         progress_.tell("metadata", 0,
                        from_modrinth_ ? "Modrinth-Dateien werden vorbereitet..."
                                       : "CurseForge-Dateien werden installiert...");
-        PackPlacement placement(tools_, pack_.archive, wanted_overrides(), work_.game_dir);
+        PackPlacement placement(context_, pack_.archive, wanted_overrides(), work_.game_dir);
         placement.for_each_file(files, stop, [&](std::size_t index, std::stop_token inner) {
             place_file(placement, files[index], inner);
         });
@@ -75,7 +75,7 @@ public:
         progress_.tell("overrides", result_.modsInstalled, "Overrides werden kopiert...");
         place_overrides(placement, stop);
         if (wish_.origin) {
-            pack_source_store(tools_.base, work_.game_dir)
+            pack_source_store(context_.base, work_.game_dir)
                 .write({wish_.origin->source,
                         wish_.origin->projectId,
                         wish_.origin->versionId,
@@ -105,7 +105,7 @@ private:
         const std::size_t unsafe =
             std::erase_if(overrides, [](const Override& each) { return !each.target; });
         if (unsafe > 0) {
-            tools_.base.log.write_diagnostic_log(
+            context_.base.log.write_diagnostic_log(
                 "modpacks", work_.profile.name + ": " + std::to_string(unsafe) + " von " +
                                 std::to_string(all) + " Overrides mit unsicherem Pfad übersprungen");
         }
@@ -145,7 +145,7 @@ private:
         }
     }
 
-    const Tools& tools_;
+    const Context& context_;
     const ImportWish& wish_;
     const PlatformPack& pack_;
     const bool from_modrinth_;
@@ -159,29 +159,31 @@ private:
 
 } // namespace
 
-ModpackImportResult import_mrpack_file(const Tools& tools, const ImportWish& wish, std::stop_token stop) {
+ModpackImportResult import_mrpack_file(const Context& context, const ImportWish& wish, std::stop_token stop) {
     const PlatformPack pack(Platform::modrinth, wish.archive, stop);
-    return Import(tools, wish, pack, stop).run(pack.list_files(tools.content.curseforge, stop), stop);
+    return Import(context, wish, pack, stop).run(pack.list_files(context.content.curseforge, stop), stop);
 }
 
-ModpackImportResult import_curseforge_zip(const Tools& tools, const ImportWish& wish, std::stop_token stop) {
-    if (!tools.content.access.has_curseforge_key())
+ModpackImportResult import_curseforge_zip(const Context& context, const ImportWish& wish,
+                                          std::stop_token stop) {
+    if (!context.content.access.has_curseforge_key())
         throw Error("CurseForge API-Key nicht konfiguriert. Bitte in den Einstellungen hinterlegen.");
     const PlatformPack pack(Platform::curseforge, wish.archive, stop);
-    tools.content.access.require_curseforge_key();
-    std::vector<ListedFile> files = pack.list_files(tools.content.curseforge, stop);
+    context.content.access.require_curseforge_key();
+    std::vector<ListedFile> files = pack.list_files(context.content.curseforge, stop);
     std::vector<content::CurseForgeManualDownload> by_hand =
-        take_manual_downloads(tools.content, files, stop);
-    ModpackImportResult result = Import(tools, wish, pack, stop).run(files, stop);
+        take_manual_downloads(context.content, files, stop);
+    ModpackImportResult result = Import(context, wish, pack, stop).run(files, stop);
     result.manualDownloads = std::move(by_hand);
     return result;
 }
 
-ModpackImportResult import_downloaded_modpack(const Tools& tools, const content::DownloadedModpack& modpack,
-                                              std::stop_token stop, const QueuedJob& job) {
+ModpackImportResult import_downloaded_modpack(const Context& context,
+                                              const content::DownloadedModpack& modpack, std::stop_token stop,
+                                              const QueuedJob& job) {
     const ImportWish wish{.archive = modpack.archive, .job = job, .origin = &modpack};
-    return platform_named(modpack.source) == Platform::modrinth ? import_mrpack_file(tools, wish, stop)
-                                                                : import_curseforge_zip(tools, wish, stop);
+    return platform_named(modpack.source) == Platform::modrinth ? import_mrpack_file(context, wish, stop)
+                                                                : import_curseforge_zip(context, wish, stop);
 }
 
 } // namespace modpacks

@@ -19,13 +19,15 @@ struct ImportWish {
 };
 
 /// Throws when one of the listed files fails, after all others have come.
-ModpackImportResult import_mrpack_file(const Tools& tools, const ImportWish& wish, std::stop_token stop);
+ModpackImportResult import_mrpack_file(const Context& context, const ImportWish& wish, std::stop_token stop);
 /// The result names what failed, and what the player has to fetch by hand.
-ModpackImportResult import_curseforge_zip(const Tools& tools, const ImportWish& wish, std::stop_token stop);
+ModpackImportResult import_curseforge_zip(const Context& context, const ImportWish& wish,
+                                          std::stop_token stop);
 
 /// Either of them, for a pack that was just fetched from its platform. The profile records that, for its
 /// updates.
-ModpackImportResult import_downloaded_modpack(const Tools& tools, const content::DownloadedModpack& modpack,
-                                              std::stop_token stop, const QueuedJob& job = {});
+ModpackImportResult import_downloaded_modpack(const Context& context,
+                                              const content::DownloadedModpack& modpack, std::stop_token stop,
+                                              const QueuedJob& job = {});
 
 } // namespace modpacks

@@ -8,17 +8,17 @@ namespace fs = std::filesystem;
 
 namespace modpacks {
 
-PackPlacement::PackPlacement(const Tools& tools, const PackArchive& archive, std::vector<Override> overrides,
-                             fs::path game_dir)
-    : tools_(tools), archive_(archive), overrides_(std::move(overrides)), game_dir_(std::move(game_dir)),
-      unpacked_(tools.scratch_folder()), unpacking_errors_(overrides_.size()) {}
+PackPlacement::PackPlacement(const Context& context, const PackArchive& archive,
+                             std::vector<Override> overrides, fs::path game_dir)
+    : context_(context), archive_(archive), overrides_(std::move(overrides)), game_dir_(std::move(game_dir)),
+      unpacked_(context.scratch_folder()), unpacking_errors_(overrides_.size()) {}
 
 void PackPlacement::for_each_file(const std::vector<ListedFile>& files, std::stop_token stop,
                                   const std::function<void(std::size_t index, std::stop_token stop)>& work,
                                   const std::function<void(std::size_t index)>& finished) {
     std::vector<std::string> targets;
     for (const ListedFile& file : files) targets.push_back(file.target);
-    const std::size_t limit = tools_.content.access.write_concurrency_limit(16);
+    const std::size_t limit = context_.content.access.write_concurrency_limit(16);
     run_together(stop,
                  {[&](std::stop_token inner) { place_side_by_side(targets, limit, inner, work, finished); },
                   [&](std::stop_token inner) { unpack_overrides(inner); }});
@@ -26,10 +26,10 @@ void PackPlacement::for_each_file(const std::vector<ListedFile>& files, std::sto
 
 void PackPlacement::place_file(const ListedFile& file, std::stop_token stop) {
     const fs::path target = game_dir_ / file.target;
-    if (has_digest(tools_.base.digests, target, file.digest, stop)) return;
+    if (has_digest(context_.base.digests, target, file.digest, stop)) return;
     create_folders(target.parent_path());
     try {
-        tools_.base.digests.remember(target, download(file, target, stop).keep());
+        context_.base.digests.remember(target, download(file, target, stop).keep());
     } catch (const SystemError& error) {
         throw Error(file.name + " konnte nicht gespeichert werden: " + error.what());
     }
@@ -38,10 +38,10 @@ void PackPlacement::place_file(const ListedFile& file, std::stop_token stop) {
 http::ReceivedFile PackPlacement::download(const ListedFile& file, const fs::path& target,
                                            std::stop_token stop) {
     if (file.on_curseforge)
-        return tools_.content.curseforge_files.download_curseforge_file(*file.on_curseforge, target, stop);
+        return context_.content.curseforge_files.download_curseforge_file(*file.on_curseforge, target, stop);
     try {
-        return silent_.download(tools_.content.access, file.url, {target, http::expected_digest(file.digest)},
-                                stop);
+        return silent_.download(context_.content.access, file.url,
+                                {target, http::expected_digest(file.digest)}, stop);
     } catch (const http::WrongFile&) {
         throw Error("Prüfsumme stimmt nicht für " + file.name);
     } catch (const SystemError&) {
@@ -52,7 +52,7 @@ http::ReceivedFile PackPlacement::download(const ListedFile& file, const fs::pat
 }
 
 void PackPlacement::unpack_overrides(std::stop_token stop) {
-    const std::size_t limit = tools_.content.access.write_concurrency_limit(4);
+    const std::size_t limit = context_.content.access.write_concurrency_limit(4);
     run_parallel(overrides_.size(), limit, stop, [&](std::size_t index, std::stop_token inner) {
         try {
             archive_.extract(overrides_[index].entry, unpacked_.path() / std::to_string(index), inner);

@@ -11,7 +11,7 @@ namespace modpacks {
 class PackPlacement {
 public:
     /// All these overrides have a target.
-    PackPlacement(const Tools& tools, const PackArchive& archive, std::vector<Override> overrides,
+    PackPlacement(const Context& context, const PackArchive& archive, std::vector<Override> overrides,
                   std::filesystem::path game_dir);
 
     /// Calls `work` and `finished` for the files as place_side_by_side does. Meanwhile the overrides are
@@ -31,7 +31,7 @@ private:
     http::ReceivedFile download(const ListedFile& file, const std::filesystem::path& target,
                                 std::stop_token stop);
 
-    const Tools& tools_;
+    const Context& context_;
     const PackArchive& archive_;
     const std::vector<Override> overrides_;
     const std::filesystem::path game_dir_;

@@ -16,14 +16,14 @@ struct PackRelease {
 };
 
 /// The newest first.
-std::vector<PackRelease> fetch_pack_releases(const Tools& tools, Platform platform,
+std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform platform,
                                              const std::string& project_id, const content::GameFilter& filter,
                                              std::stop_token stop);
 
 /// A release's archive, checked against its published digest. It lies on the disk as long as this lives.
 class DownloadedPack {
 public:
-    DownloadedPack(const Tools& tools, const PackRelease& release, std::stop_token stop);
+    DownloadedPack(const Context& context, const PackRelease& release, std::stop_token stop);
 
 private:
     const FolderInMaking folder_;

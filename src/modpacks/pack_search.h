@@ -8,11 +8,11 @@
 namespace modpacks {
 
 /// By the archives that the launcher has downloaded and imported.
-std::optional<ExternalPackState> find_imported_pack_source(const Tools& tools, const Profile& profile,
+std::optional<ExternalPackState> find_imported_pack_source(const Context& context, const Profile& profile,
                                                            std::stop_token stop);
 
 /// By those, else on the platforms: of a pack's newest versions, the one with the most files in the profile.
-std::optional<ExternalPackState> relink_modpack_source(const Tools& tools, const Profile& profile,
+std::optional<ExternalPackState> relink_modpack_source(const Context& context, const Profile& profile,
                                                        std::stop_token stop);
 
 } // namespace modpacks

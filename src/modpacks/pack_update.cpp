@@ -15,8 +15,8 @@ namespace fs = std::filesystem;
 namespace modpacks {
 namespace {
 
-ExternalPackState source_to_update(const Tools& tools, const fs::path& game_dir) {
-    std::optional<ExternalPackState> source = load_external_pack_state(tools.base, game_dir);
+ExternalPackState source_to_update(const Context& context, const fs::path& game_dir) {
+    std::optional<ExternalPackState> source = load_external_pack_state(context.base, game_dir);
     if (!source) throw Error("Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
     if (!platform_named(source->source)) throw Error("Unbekannte Modpack-Quelle");
     return std::move(*source);
@@ -25,15 +25,15 @@ ExternalPackState source_to_update(const Tools& tools, const fs::path& game_dir)
 /// One update, from the moment at which the new version's archive is there.
 class Update {
 public:
-    Update(const Tools& tools, const Profiles::AtWork& work, ExternalPackState installed,
+    Update(const Context& context, const Profiles::AtWork& work, ExternalPackState installed,
            const PlatformPack& pack)
-        : tools_(tools), work_(work), source_(std::move(installed)), pack_(pack),
+        : context_(context), work_(work), source_(std::move(installed)), pack_(pack),
           from_modrinth_(pack.platform == Platform::modrinth), managed_(work.game_dir, source_.managedPaths),
-          progress_(tools.base.events, install_event, work.profile.id) {}
+          progress_(context.base.events, install_event, work.profile.id) {}
 
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = claim_files(stop);
-        PackPlacement placement(tools_, pack_.archive, claim_overrides(), work_.game_dir);
+        PackPlacement placement(context_, pack_.archive, claim_overrides(), work_.game_dir);
         progress_.total = files.size();
 
         // Should the launcher be killed from here on, the next update knows what may be the pack's.
@@ -60,7 +60,7 @@ private:
 
     std::vector<ListedFile> claim_files(std::stop_token stop) {
         std::vector<ListedFile> files;
-        for (ListedFile& file : pack_.list_files(tools_.content.curseforge, stop)) {
+        for (ListedFile& file : pack_.list_files(context_.content.curseforge, stop)) {
             if (file.fault && !may_fail(file)) throw Error(file.fault->of_update);
             if (file.fault) {
                 failures_.push_back(file.fault->of_update);
@@ -107,10 +107,10 @@ private:
 
     void record(std::vector<std::string> managed_paths) {
         source_.managedPaths = std::move(managed_paths);
-        pack_source_store(tools_.base, work_.game_dir).write(source_);
+        pack_source_store(context_.base, work_.game_dir).write(source_);
     }
 
-    const Tools& tools_;
+    const Context& context_;
     const Profiles::AtWork& work_;
     ExternalPackState source_;
     const PlatformPack& pack_;
@@ -122,22 +122,22 @@ private:
 
 } // namespace
 
-std::optional<ModpackUpdateStatus> check_modpack_update(const Tools& tools, const std::string& profile_id,
+std::optional<ModpackUpdateStatus> check_modpack_update(const Context& context, const std::string& profile_id,
                                                         std::stop_token stop) {
     if (const std::optional<TorvanePackState> state =
-            load_torvane_pack_state(tools.game_dir_of(profile_id))) {
-        const auto detail = tools.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
+            load_torvane_pack_state(context.game_dir_of(profile_id))) {
+        const auto detail = context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
         return {{profile_id, "torvane", detail.modpack.name, state->packVersion, detail.modpack.version,
                  pack_has_changed(*state, detail)}};
     }
 
-    const auto [profile, game_dir] = tools.profiles.find_profile_with_game_dir(profile_id);
-    std::optional<ExternalPackState> source = load_external_pack_state(tools.base, game_dir);
+    const auto [profile, game_dir] = context.profiles.find_profile_with_game_dir(profile_id);
+    std::optional<ExternalPackState> source = load_external_pack_state(context.base, game_dir);
     if (!source) {
-        const std::optional<ExternalPackState> found = find_imported_pack_source(tools, profile, stop);
+        const std::optional<ExternalPackState> found = find_imported_pack_source(context, profile, stop);
         if (!found) return std::nullopt;
         // An import that has ended meanwhile knows better.
-        source = pack_source_store(tools.base, game_dir).change([&](ExternalPackState& stored) {
+        source = pack_source_store(context.base, game_dir).change([&](ExternalPackState& stored) {
             if (stored.source.empty()) stored = *found;
         });
     }
@@ -145,46 +145,46 @@ std::optional<ModpackUpdateStatus> check_modpack_update(const Tools& tools, cons
     if (!platform) return std::nullopt;
     const std::string& installed = source->versionId;
     const auto releases =
-        fetch_pack_releases(tools, *platform, source->projectId, content::GameFilter::of(profile), stop);
+        fetch_pack_releases(context, *platform, source->projectId, content::GameFilter::of(profile), stop);
     return {{profile_id, source->source, source->packName, installed,
              releases.empty() ? installed : releases.front().label,
              !releases.empty() && releases.front().id != installed}};
 }
 
-std::optional<ModpackUpdateStatus> relink_profile_modpack(const Tools& tools, const std::string& profile_id,
-                                                          std::stop_token stop) {
-    if (!load_torvane_pack_state(tools.game_dir_of(profile_id))) {
-        tools.profiles.find_profile_with_game_dir(profile_id); // for its text
+std::optional<ModpackUpdateStatus>
+relink_profile_modpack(const Context& context, const std::string& profile_id, std::stop_token stop) {
+    if (!load_torvane_pack_state(context.game_dir_of(profile_id))) {
+        context.profiles.find_profile_with_game_dir(profile_id); // for its text
         // The files tell which version it is: no update may change them meanwhile.
-        const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
-        const std::optional<ExternalPackState> found = relink_modpack_source(tools, work.profile, stop);
+        const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
+        const std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
         if (!found) return std::nullopt;
-        pack_source_store(tools.base, work.game_dir).write(*found);
+        pack_source_store(context.base, work.game_dir).write(*found);
     }
-    return check_modpack_update(tools, profile_id, stop);
+    return check_modpack_update(context, profile_id, stop);
 }
 
-ModpackInstallResult update_profile_modpack(const Tools& tools, const std::string& profile_id,
+ModpackInstallResult update_profile_modpack(const Context& context, const std::string& profile_id,
                                             std::stop_token stop) {
-    const fs::path game_dir = tools.game_dir_of(profile_id);
-    if (load_torvane_pack_state(game_dir)) return refresh_torvane_modpack(tools, profile_id, stop);
+    const fs::path game_dir = context.game_dir_of(profile_id);
+    if (load_torvane_pack_state(game_dir)) return refresh_torvane_modpack(context, profile_id, stop);
     // Without a profile there is no turn to wait for, and these two say why.
-    if (tools.profiles.load_profile_store().find(profile_id) == nullptr) {
-        source_to_update(tools, game_dir);
-        tools.profiles.find_profile_with_game_dir(profile_id);
+    if (context.profiles.load_profile_store().find(profile_id) == nullptr) {
+        source_to_update(context, game_dir);
+        context.profiles.find_profile_with_game_dir(profile_id);
     }
 
-    const Profiles::AtWork work = tools.profiles.take_turn(profile_id, stop);
-    ExternalPackState source = source_to_update(tools, work.game_dir);
+    const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
+    ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
     const auto releases =
-        fetch_pack_releases(tools, platform, source.projectId, content::GameFilter::of(work.profile), stop);
+        fetch_pack_releases(context, platform, source.projectId, content::GameFilter::of(work.profile), stop);
     if (releases.empty()) {
         throw Error(platform == Platform::modrinth ? "Keine kompatible Modrinth-Modpack-Version gefunden"
                                                    : "Keine kompatible CurseForge-Modpack-Version gefunden");
     }
-    const DownloadedPack newest(tools, releases.front(), stop);
-    return Update(tools, work, std::move(source), newest.pack).run(releases.front(), stop);
+    const DownloadedPack newest(context, releases.front(), stop);
+    return Update(context, work, std::move(source), newest.pack).run(releases.front(), stop);
 }
 
 } // namespace modpacks

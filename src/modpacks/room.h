@@ -1,5 +1,5 @@
 // Modpacks: the maker's (maker_packs.h), and those of Modrinth and CurseForge (pack_import.h, pack_update.h).
-// The room keeps nothing but its tools: all that it knows of a profile lies in its game directory.
+// The room keeps nothing of its own: all that it knows of a profile lies in its game directory.
 #pragma once
 
 #include "modpacks/installation.h"
@@ -11,7 +11,7 @@ namespace modpacks {
 struct Room {
     Room(Foundation& base, ProfilesRoom& profiles, const content::Room& content);
 
-    const Tools tools;
+    const Context context;
 };
 
 } // namespace modpacks

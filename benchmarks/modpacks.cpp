@@ -1,0 +1,131 @@
+// A Modrinth pack of the usual size: its import beside curl and unzip, and the start of its game. And the
+// memory that the import of a very large one takes.
+#include "benchmarks/file_server.h"
+
+#include "app/online_program.h"
+#include "core/archive/archive.h"
+#include "core/files/file_digests.h"
+#include "stand_ins/launcher_fixture.h"
+#include "stand_ins/pretended_catalog.h"
+#include "stand_ins/pretended_game.h"
+#include "stand_ins/pretended_loaders.h"
+
+#include <cstdio>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int rounds = 5;
+
+struct Shape {
+    int mods, classes_in_a_mod;
+    std::size_t class_size;
+    int small_overrides;
+    std::uint64_t large_override = 0; // bytes
+};
+
+/// Puts the mods where the server has them, "list" for curl beside them, and the pack at "pack.mrpack".
+void make_pack(const fs::path& folder, const FileServer& server, const Shape& shape) {
+    json::Array files;
+    std::string list;
+    for (int number = 0; number < shape.mods; ++number) {
+        const std::string name = std::to_string(number) + ".jar";
+        ZipWriter jar(folder / "files" / name);
+        for (int entry = 0; entry < shape.classes_in_a_mod; ++entry) {
+            jar.add_bytes("org/example/mod/Class" + std::to_string(entry) + ".class",
+                          random_bytes(shape.class_size), ZipWriter::Method::stored);
+        }
+        jar.finish();
+        const json::Object hashes{{"sha512", read_digests(folder / "files" / name, {.sha512 = true}).sha512}};
+        files.push_back(json::Object{
+            {"path", "mods/" + name}, {"downloads", json::Array{server.plain() + name}}, {"hashes", hashes}});
+        list += "url=" + server.plain() + name + "\noutput=curl/mods/" + name + "\n";
+    }
+    put_file(folder / "list", list);
+
+    const json::Object needs{{"minecraft", "1.20.4"}, {"fabric-loader", "0.15.7"}};
+    ZipWriter pack(folder / "pack.mrpack");
+    pack.add_bytes("modrinth.index.json",
+                   json::write_compact_json(json::Object{{"dependencies", needs}, {"files", files}}));
+    for (int number = 0; number < shape.small_overrides; ++number) {
+        pack.add_bytes("overrides/config/" + std::to_string(number / 30) + "/" + std::to_string(number) +
+                           ".toml",
+                       to_hex(random_bytes(2000)));
+    }
+    if (shape.large_override > 0) {
+        put_file(folder / "large", random_bytes(shape.large_override / 16));
+        fs::resize_file(folder / "large", shape.large_override);
+        pack.add_file("overrides/resourcepacks/large.zip", folder / "large");
+    }
+    pack.finish();
+}
+
+/// A launcher, and a server with a pack's mods.
+struct Scene {
+    explicit Scene(const Shape& shape) {
+        fs::permissions(folder, fs::perms(0755)); // nginx reads as another user when root starts it
+        make_pack(folder, server, shape);
+    }
+    ~Scene() { launcher.end(); }
+
+    /// Gives the new profile's id.
+    std::string import_pack() {
+        return launcher.run("import_modrinth_pack", {{"mrpackPath", (folder / "pack.mrpack").string()}})
+            .text_at("profileId");
+    }
+
+    TemporaryFolder folder;
+    const FileServer server{folder};
+    PretendedInternet internet;
+    OnlineProgram launcher{folder, internet};
+};
+
+} // namespace
+
+void measure_modpacks() {
+    Scene scene({.mods = 300, .classes_in_a_mod = 500, .class_size = 4000, .small_overrides = 3000});
+    const fs::path profiles = scene.folder / "data/torvane-launcher/profiles";
+    const std::string by_hand = "curl --silent --parallel --parallel-max 16 --create-dirs --config list && "
+                                "unzip -q pack.mrpack -d curl";
+    compare(
+        "importing a pack of 300 mods (600 MB) and 3,000 overrides", "curl and unzip", rounds,
+        [&] { scene.import_pack(); },
+        [&] {
+            run_program({"sh", "-c", by_hand}, scene.folder);
+        },
+        [&] {
+            fs::remove_all(scene.folder / "curl");
+            fs::remove_all(profiles);
+            run_program({"sync"});
+        });
+
+    PretendedMicrosoft microsoft(scene.internet);
+    PretendedMinecraft minecraft(scene.internet);
+    PretendedCatalog catalog(scene.internet);
+    catalog.set_mandatory_mods({});
+    make_playable(minecraft);
+    minecraft.publish();
+    publish_loader(minecraft, ModLoader::fabric, "0.15.7");
+    const json::Object player = scene.launcher.sign_in();
+    const std::string id = scene.import_pack();
+    scene.launcher.run("select_profile", {{"profileId", id}});
+    put_file(profiles / id / ".minecraft/end", "0"); // each game ends at once
+    run_program({"sync"});
+    for (int start = 0; start < 4; ++start) { // the first one fetches the game
+        const double time = milliseconds([&] { scene.launcher.run("launch_game", player); });
+        scene.launcher.wait_for("game-status", "status", "exited");
+        if (start > 0) std::printf("a start of its game with everything in place: %.1f ms\n", time);
+    }
+}
+
+void measure_large_modpack() {
+    Scene scene({.mods = 16,
+                 .classes_in_a_mod = 16,
+                 .class_size = 4 << 20,
+                 .small_overrides = 3000,
+                 .large_override = 1 << 30});
+    const double time = milliseconds([&] { scene.import_pack(); });
+    std::printf("importing a pack of 2 GB: %.1f ms; most memory: %s\n", time,
+                peak_memory(scene.launcher.process()).c_str());
+}

@@ -38,7 +38,8 @@ void Transfer::prepare(const Message& message) {
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L); // who gives up doesn't wait for a slow look-up of a name
-    set(CURLOPT_BUFFERSIZE, 65536L);
+    // On a fast line libcurl reads a hundred of these before it returns, and all of them wait in received_.
+    set(CURLOPT_BUFFERSIZE, 16384L);
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     connections_.settings.apply(handle, url_);

@@ -30,7 +30,7 @@ public:
         std::unique_ptr<SiteArchive> site;
         std::uint64_t size = 0;
         try {
-            site.reset(new SiteArchive{context.scratch_folder()});
+            site.reset(new SiteArchive(context));
             size = site->download(context, pack_id, stop);
         } catch (const Error& error) {
             log("kein Archiv fuer " + pack_id + " (" + error.what() + ") - lade Dateien einzeln");
@@ -45,20 +45,20 @@ public:
         }
         const auto took =
             std::chrono::floor<std::chrono::milliseconds>(context.base.clock.steady_now() - begin);
-        log(pack_id + ": " + std::to_string(size) + " Bytes, " + std::to_string(site->entries.size()) +
+        log(pack_id + ": " + std::to_string(size) + " Bytes, " + std::to_string(site->entries_.size()) +
             " Dateien in " + std::to_string(took.count()) + " ms geladen");
         return site;
     }
 
     /// Gives the unpacked file; nothing when the archive lacks it or has another.
     std::optional<fs::path> unpack(const std::string& path, const std::string& digest, std::stop_token stop) {
-        const auto entry = entries.find(path);
-        if (entry == entries.end() || entry->second.size > largest_entry) return std::nullopt;
-        const fs::path file = folder.path() / std::to_string(unpacked++);
+        const auto entry = entries_.find(path);
+        if (entry == entries_.end() || entry->second.size > largest_entry) return std::nullopt;
+        const fs::path file = folder_.path() / std::to_string(unpacked_++);
         RunningDigests digests(content::digest_kind_of(digest));
         try {
-            archive->extract(entry->second.name, file, stop,
-                             [&](std::string_view piece) { digests.add(piece); });
+            archive_->extract(entry->second.name, file, stop,
+                              [&](std::string_view piece) { digests.add(piece); });
         } catch (const Error&) {
             return std::nullopt;
         }
@@ -66,19 +66,17 @@ public:
         return file;
     }
 
-    const FolderInMaking folder;
-    std::optional<PackArchive> archive = {};
-    std::map<std::string, ArchiveEntry> entries = {}; // by their plain paths
-    std::atomic<std::size_t> unpacked = 0;
-
 private:
+    explicit SiteArchive(const Context& context) : folder_(context.scratch_folder()) {}
+
     std::uint64_t download(const Context& context, const std::string& pack_id, std::stop_token stop) const {
         const content::PlatformAccess& access = context.content.access;
         try {
-            return http::download_with_retries(access.web, access.mod_platform_client(),
-                                               content::TorvaneCatalog::modpack_archive_url(pack_id),
-                                               {folder.path() / "archive", {.largest_size = largest_archive}},
-                                               stop, {.after_error_status = false})
+            return http::download_with_retries(
+                       access.web, access.mod_platform_client(),
+                       content::TorvaneCatalog::modpack_archive_url(pack_id),
+                       {folder_.path() / "archive", {.largest_size = largest_archive}}, stop,
+                       {.after_error_status = false})
                 .keep()
                 .size;
         } catch (const http::WrongFile&) {
@@ -87,12 +85,17 @@ private:
     }
 
     void open(std::stop_token stop) {
-        archive.emplace(folder.path() / "archive", stop);
-        for (ArchiveEntry& entry : archive->entries()) {
+        archive_.emplace(folder_.path() / "archive", stop);
+        for (ArchiveEntry& entry : archive_->entries()) {
             const std::optional<std::string> path = plain_relative_path(entry.name);
-            if (path && entry.kind == ArchiveEntry::Kind::file) entries[*path] = std::move(entry);
+            if (path && entry.kind == ArchiveEntry::Kind::file) entries_[*path] = std::move(entry);
         }
     }
+
+    const FolderInMaking folder_;
+    std::optional<PackArchive> archive_;
+    std::map<std::string, ArchiveEntry> entries_; // by their plain paths
+    std::atomic<std::size_t> unpacked_ = 0;
 };
 
 enum class Fate { missing, own, present, written, failed };

@@ -154,9 +154,9 @@ TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsGoAndTheSiteIsAskedOnceBesideTh
     const Object player = ready_to_play();
     launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
     profiles();
-    const auto asked = [&] { return internet.requests(PretendedCatalog::site, "/api/modpacks/p").size(); };
+    const auto asked = [this] { return internet.requests(PretendedCatalog::site, "/api/modpacks/p").size(); };
     // The list of mandatory mods comes only when the site has been asked too.
-    held.answer(PretendedCatalog::content, "/api/mandatory-mods", [&](const PretendedRequest&) {
+    held.answer(PretendedCatalog::content, "/api/mandatory-mods", [asked](const PretendedRequest&) {
         EXPECT_TRUE(eventually([&] { return asked() > 0; }));
         return PretendedAnswer{.status = 503};
     });
@@ -183,6 +183,25 @@ TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsGoAndTheSiteIsAskedOnceBesideTh
     EXPECT_EQ(json::parse(launcher->call("launch_game", player)).text_at("error"),
               "Modpack konnte nicht repariert werden: Modpack-API: HTTP 503 Service Unavailable für p: down");
     EXPECT_EQ(asked(), 1u);
+}
+
+TEST_F(BuiltModpacksTest, APackThatMovesToAnotherLoaderBeforeALaunchGetsThatOnesMandatoryMods) {
+    const Object player = ready_to_play();
+    publish_loader(minecraft, ModLoader::quilt, "0.26.0");
+    const Object lists{{"fabric", Array{site.mandatory_file("fabric.jar", jar_of("f"))}},
+                       {"quilt", Array{site.mandatory_file("quilt.jar", jar_of("q"))}}};
+    internet.answer(
+        PretendedCatalog::content, "/api/mandatory-mods", [lists](const PretendedRequest& request) {
+            return PretendedAnswer{
+                .body = json::write_compact_json(Object{{"mods", lists.at(request.parameter("loader"))}})};
+        });
+    site.set_modpack("p", {});
+    launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
+    profiles();
+    site.set_modpack("p", {}, {}, {{"version", "2"}, {"loader", "Quilt"}, {"loaderVersion", "0.26.0"}});
+    play(player);
+    EXPECT_EQ(files_below(dir / "mods"), Names{"quilt.jar"});
+    EXPECT_NE(read_file(dir / "logs/latest.log").find("loader: quilt"), std::string::npos);
 }
 
 TEST_F(BuiltModpacksTest, ImportsAModrinthPack) {

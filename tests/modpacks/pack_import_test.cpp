@@ -108,6 +108,21 @@ TEST_F(PackImportTest, AFailedFileFailsAModrinthPackWhenAllOthersHaveCome) {
     EXPECT_EQ(progress(import_event).back(), "files 1/7 a.jar");
 }
 
+TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
+    Array files{with(listed("local", "x"), {{"downloads", Array{"file://" + on_disk("x")}}})};
+    for (const std::string name : {"a", "b", "c", "d"}) files.push_back(listed(name, name));
+    internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("b"), PretendedAnswer{.status = 500});
+    internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("d"),
+                    PretendedAnswer{.body = "cut off", .cut_off_after = 2});
+    const std::string error = *import_mrpack(mrpack(files)).get<std::string>();
+    for (const std::string name :
+         {"3 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d", "; local"})
+        EXPECT_NE(error.find(name + " konnte nicht heruntergeladen werden: "), std::string::npos) << error;
+    go_on_with(profiles().back(), "id");
+    EXPECT_EQ(files_below(dir), (Names{"a", "c"}));
+    EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/" + sha256_hex("b")).size(), 3u);
+}
+
 TEST_F(PackImportTest, NoOverrideLeavesTheProfileAndThoseThatFailAreNamed) {
     std::string archive = mrpack({}, {{"overrides/../up", "x"},
                                       {"overrides/a\\..\\..\\up", "x"},

@@ -6,7 +6,7 @@
 
 Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, const std::string& new_name,
                           std::stop_token stop) {
-    auto [content, game_dir] = profiles.find_profile_with_game_dir(profile_id);
+    auto [content, game_dir, kept] = profiles.keep_while_copying(profile_id, stop);
     content.name = new_name;
     ProfileInMaking copy(profiles, std::move(content));
 

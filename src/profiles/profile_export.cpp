@@ -128,7 +128,7 @@ ExportManifest describe(const Profile& profile) {
 
 void export_profile_archive(Profiles& profiles, const std::string& profile_id, const fs::path& output,
                             const ExportOptions& options, std::stop_token stop) {
-    const auto [profile, game_dir] = profiles.find_profile_with_game_dir(profile_id);
+    const auto [profile, game_dir, kept] = profiles.keep_while_copying(profile_id, stop);
     const Selection selection = options.selectedPaths
                                     ? select_picked_files(profiles, game_dir, *options.selectedPaths)
                                     : select_usual_files(game_dir, options);

@@ -38,12 +38,12 @@ const Profile& ProfileInMaking::store(std::stop_token stop) {
 }
 
 void remove_left_profiles_and_worlds(Profiles& profiles, std::stop_token stop) {
-    remove_left_in_making(profiles.user_folders().launcher_data_dir() / "profiles");
+    remove_left_in_making(profiles.user_folders().launcher_data_dir() / "profiles", stop);
     // Whoever needs a profile hears what is wrong with their list.
     pass_over_errors([&] {
         for (const Profile& profile : profiles.load_profile_store().profiles) {
             if (stop.stop_requested()) return;
-            remove_left_in_making(profiles.resolve_profile_game_dir(profile) / "saves");
+            remove_left_in_making(profiles.resolve_profile_game_dir(profile) / "saves", stop);
         }
     });
 }

@@ -167,6 +167,7 @@ void Profiles::replace_profile(const Profile& profile) {
 void Profiles::remove_profile(const std::string& id, bool delete_files, std::stop_token stop,
                               const std::function<void()>& removed) {
     std::optional<AtWork> work;
+    std::optional<OneAtATime::Turn> no_copies;
     if (delete_files) {
         const auto refuse_when_playing = [&] {
             if (games_.is_running_or_starting(id)) throw Error("Das Spiel läuft noch. Bitte zuerst beenden.");
@@ -174,6 +175,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         refuse_when_playing();
         if (!load_profile_store().find(id)) throw not_found(id);
         work.emplace(take_turn(id, stop));
+        no_copies.emplace(copies_.wait_for(id, stop));
         refuse_when_playing();
     }
     std::filesystem::path game_dir;
@@ -190,7 +192,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         if (store.selected_profile_id == id) store.selected_profile_id = store.profiles.front().id;
     });
     if (removed) removed();
-    if (delete_files) remove_folder(game_dir);
+    if (delete_files) remove_large_folder(game_dir, data_dir_ / "profiles", stop);
 }
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
@@ -292,6 +294,12 @@ Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::s
     AtWork work = take_turn(id, stop);
     games_.ensure_not_playing(id);
     return work;
+}
+
+Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
+    OneAtATime::Turn turn = copies_.wait_for(id, std::move(stop));
+    auto [profile, game_dir] = find_profile_with_game_dir(id);
+    return {std::move(profile), std::move(game_dir), std::move(turn)};
 }
 
 OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,

@@ -141,9 +141,9 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
                                         const std::optional<std::string>& target_name, std::stop_token stop) {
     check_file_name(world_name);
     if (target_name) check_file_name(*target_name);
-    const fs::path source_saves = saves_of(profiles, source_profile_id);
+    const Profiles::AtWork source = profiles.keep_while_copying(source_profile_id, stop);
     const fs::path target_saves = saves_of(profiles, target_profile_id);
-    const fs::path world = find_world(source_saves, world_name);
+    const fs::path world = find_world(source.game_dir / "saves", world_name);
     const bool is_named = target_name && !target_name->empty();
 
     FolderInMaking copy(target_saves);
@@ -157,7 +157,8 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
 void export_world_zip(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                       const fs::path& output, std::stop_token stop) {
     check_file_name(world_name);
-    const fs::path world = find_world(saves_of(profiles, profile_id), world_name);
+    const Profiles::AtWork source = profiles.keep_while_copying(profile_id, stop);
+    const fs::path world = find_world(source.game_dir / "saves", world_name);
     if (lies_in(resolve_links(output), resolve_links(world))) {
         throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
     }

@@ -268,9 +268,36 @@ std::string FolderInMaking::appear_as(const std::string& name, std::stop_token s
     }
 }
 
-// Such a folder is a copy of what lies elsewhere, and nobody's any more: whoever fills one has locked it
-// before the inner one is there.
-void remove_left_in_making(const std::filesystem::path& parent) {
+/// Leaves the folders, and whatever can't be removed. Throws Stopped.
+static void remove_files_below(const std::filesystem::path& folder, const std::stop_token& stop) {
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (stop.stop_requested()) throw Stopped();
+        if (unlink(entry->path().c_str()) == 0) entry.disable_recursion_pending();
+    }
+}
+
+void remove_large_folder(const std::filesystem::path& folder, const std::filesystem::path& parent,
+                         std::stop_token stop) {
+    const std::filesystem::path hidden = parent / (in_making + random_uuid()), moved = hidden / inner_folder;
+    mkdir(hidden.c_str(), 0700);
+    const Descriptor lock(open(hidden.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    flock(lock.number(), LOCK_EX);
+    if (rename(folder.c_str(), moved.c_str()) == 0) {
+        remove_files_below(hidden, stop);
+        std::error_code error;
+        std::filesystem::remove_all(moved, error);
+        // What can't be removed goes back to where the user finds it.
+        if (error) rename(moved.c_str(), folder.c_str());
+    }
+    rmdir(hidden.c_str());
+    remove_folder(folder);
+}
+
+// Such a folder is a copy of what lies elsewhere or was to go, and is nobody's any more: whoever works in one
+// has locked it before the inner one is there.
+void remove_left_in_making(const std::filesystem::path& parent, std::stop_token stop) {
     std::error_code error;
     for (std::filesystem::directory_iterator entry(parent, error), end; !error && entry != end;
          entry.increment(error)) {
@@ -278,7 +305,9 @@ void remove_left_in_making(const std::filesystem::path& parent) {
         if (!left.filename().native().starts_with(in_making)) continue;
         const Descriptor folder(open(left.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (folder.number() < 0 || flock(folder.number(), LOCK_EX | LOCK_NB) != 0) continue;
+        if (!is_taken(left / inner_folder)) continue;
+        remove_files_below(left, stop);
         std::error_code ignored;
-        if (is_taken(left / inner_folder)) std::filesystem::remove_all(left, ignored);
+        std::filesystem::remove_all(left, ignored);
     }
 }

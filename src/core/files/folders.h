@@ -95,5 +95,11 @@ private:
     Descriptor lock_; // on the hidden folder, as long as this lives
 };
 
-/// Removes the folders that killed launchers were filling in this one.
-void remove_left_in_making(const std::filesystem::path& parent);
+/// Removes a folder that may be large. It first moves out of sight into `parent`, where what a launcher that
+/// quits or is killed leaves of it is for remove_left_in_making. One on another disk is removed where it is,
+/// and to its end. Throws SystemError.
+void remove_large_folder(const std::filesystem::path& folder, const std::filesystem::path& parent,
+                         std::stop_token stop);
+
+/// Removes the folders that killed launchers were filling or removing in this one.
+void remove_left_in_making(const std::filesystem::path& parent, std::stop_token stop = {});

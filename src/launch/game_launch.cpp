@@ -17,10 +17,11 @@ GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePrepara
     : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
       tokens_(tokens), watch_(watch), events_(events), clock_(clock), environment_(environment) {}
 
-LaunchedGame GameLaunch::launch_minecraft(const LaunchRequest& request, std::stop_token stop) {
-    const Profile& profile = request.profile;
-    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
-    const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
+LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
+    const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
+    // An update that had the turn before may have given it another game version.
+    const Profile& profile = request.profile = work.profile;
+    const std::filesystem::path& game_dir = work.game_dir;
     const PreparedGame game = preparation_.prepare(profile, {}, stop);
     const GameChoices choices = choices_for(profile, settings_.load_settings_or_default());
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);

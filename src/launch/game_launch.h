@@ -23,7 +23,7 @@ public:
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
-    LaunchedGame launch_minecraft(const LaunchRequest& request, std::stop_token stop);
+    LaunchedGame launch_minecraft(LaunchRequest request, std::stop_token stop);
 
 private:
     Process::Options process_options(const PreparedGame& game, const GameChoices& choices,

@@ -15,12 +15,12 @@ namespace {
 
 using content::TorvaneModpackDetail;
 
-PackQuestion ask_about(const Context& context, const std::string& pack_id) {
-    const auto fetch = [&catalog = context.content.catalog, pack_id](std::stop_token quitting) {
+PackQuestion ask_about(const Context& context, const TorvanePackState& state) {
+    const auto fetch = [&catalog = context.content.catalog, pack_id = state.packId](std::stop_token quitting) {
         return std::make_shared<const TorvaneModpackDetail>(
             catalog.fetch_torvane_modpack_detail(pack_id, quitting, content::time_limit_before_launch));
     };
-    return {pack_id, run_apart(context.base.tasks, fetch)};
+    return {state.packId, state.packVersion, state.packCatalogHash, run_apart(context.base.tasks, fetch)};
 }
 
 void tell_removed(std::vector<std::string> names) {
@@ -41,7 +41,7 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
 
 PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
     const auto state = load_torvane_pack_state(context.profiles.resolve_profile_game_dir(profile));
-    return state ? ask_about(context, state->packId) : PackQuestion();
+    return state ? ask_about(context, *state) : PackQuestion();
 }
 
 Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
@@ -53,8 +53,10 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return work.profile;
     emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
-    // The launch may have waited for the pack's installation.
-    if (!question.answer || question.pack_id != state->packId) question = ask_about(context, state->packId);
+    // The launch may have waited for the pack's installation or update, which an older answer would take back.
+    if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
+        question.catalog_hash != state->packCatalogHash)
+        question = ask_about(context, *state);
     const bool is_whole = check_torvane_pack_files(work.game_dir, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });

@@ -53,6 +53,7 @@ public:
 private:
     struct Planned {
         std::string profile_id;
+        Game game;
         ProfileApplyPlan plan;
         std::vector<content::PackFileOrigin> origins;
     };
@@ -79,7 +80,7 @@ private:
         // A directory has one ownership file, so of profiles that share it the last one counts.
         std::erase_if(planned_,
                       [&](const Planned& other) { return is_same_folder(other.plan.game, game_dir); });
-        planned_.push_back({profile.id, std::move(plan), std::move(content.origins)});
+        planned_.push_back({profile.id, game_of(profile), std::move(plan), std::move(content.origins)});
     }
 
     std::vector<ProfileApplyPlan> all_plans() const {
@@ -94,7 +95,10 @@ private:
     fs::path write(const std::stop_token& stop) {
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs_of(all_plans()), stop);
         for (const Planned& planned : planned_) {
-            linked_profile(planned.profile_id);
+            const Profile profile = linked_profile(planned.profile_id);
+            if (game_of(profile) != planned.game ||
+                !is_same_folder(context_.profiles.resolve_profile_game_dir(profile), planned.plan.game))
+                throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
             if (const auto name = find_playing_in(context_, {planned.plan.game}, launched_id_))
                 fail_playing(*name);
         }

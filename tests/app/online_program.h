@@ -22,15 +22,25 @@ public:
 
     /// Calls a command and gives its result. Throws its error.
     json::Value run(const std::string& command, const json::Object& arguments = {}) {
-        if (caller) caller(command, arguments);
-        const json::Object line{{"id", 1}, {"command", command}, {"args", arguments}};
-        send(json::write_compact_json(json::Value(line)) + "\n");
-        for (;;) {
-            const json::Value said = next();
-            if (const json::Value* result = said.find("ok")) return *result;
-            if (said.find("error")) throw Error(command + ": " + said.text_at("error"));
-        }
+        const json::Value said = answer_to(begin(command, arguments));
+        if (const json::Value* result = said.find("ok")) return *result;
+        throw Error(command + ": " + said.text_at("error"));
     }
+
+    /// For calls that run side by side: sends one and gives its id.
+    std::uint64_t begin(const std::string& command, const json::Object& arguments = {}) {
+        if (caller) caller(command, arguments);
+        const json::Object line{{"id", ++last_id_}, {"command", command}, {"args", arguments}};
+        send(json::write_compact_json(json::Value(line)) + "\n");
+        return last_id_;
+    }
+    /// Waits for the line that answers it, with "ok" or "error".
+    json::Value answer_to(std::uint64_t id) {
+        while (!answers_.contains(id)) next();
+        return std::move(answers_.extract(id).mapped());
+    }
+    /// Whether its answer has passed by while one of the other methods ran.
+    bool is_answered(std::uint64_t id) const { return answers_.contains(id); }
 
     /// Signs the next pretended player in. Gives him as launch_game wants him.
     json::Object sign_in() {
@@ -79,8 +89,12 @@ private:
         if (text.empty()) throw std::runtime_error("the launcher has ended");
         json::Value said = json::parse(text);
         if (listener && said.find("event")) listener(said.text_at("event"), *said.find("payload"));
+        if (const json::Value* id = said.find("id"); id && id->get<std::uint64_t>())
+            answers_[*id->get<std::uint64_t>()] = said;
         return said;
     }
 
     const std::filesystem::path folder_;
+    std::uint64_t last_id_ = 100;                  // those below are for calls that a test writes itself
+    std::map<std::uint64_t, json::Value> answers_; // that nobody has taken yet
 };

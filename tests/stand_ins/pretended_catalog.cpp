@@ -90,6 +90,11 @@ void PretendedCatalog::set_modpack(const std::string& id, const Array& mods, con
     details_[id] = Object{{"modpack", modpack}, {"mods", mods}, {"files", files}};
 }
 
+Value PretendedCatalog::detail_of(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    return details_.at(id);
+}
+
 PretendedAnswer PretendedCatalog::modpacks(const PretendedRequest& request) {
     const std::lock_guard lock(mutex_);
     Array list;

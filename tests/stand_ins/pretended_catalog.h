@@ -34,6 +34,8 @@ public:
     /// A Fabric pack "Pack <id>" for 1.20.4, in the place of the one with this id. Its archive answers 404.
     void set_modpack(const std::string& id, const json::Array& mods, const json::Array& files = {},
                      const json::Object& changes = {});
+    /// What the site answers for it.
+    json::Value detail_of(const std::string& id);
 
 private:
     PretendedAnswer modpacks(const PretendedRequest& request);

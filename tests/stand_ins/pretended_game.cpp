@@ -14,10 +14,15 @@ void make_playable(PretendedMinecraft& minecraft) {
         minecraft.serve(minecraft.file_host, "/client.jar", read_file(pretended_jar("game")));
 }
 
-std::string game_sends(const std::filesystem::path& game_dir, json::Object request) {
+std::string game_begins_to_send(const std::filesystem::path& game_dir, json::Object request) {
     request.insert({{"token", "CAPABILITY"}, {"address", ""}, {"port", 0}});
     const std::string name = game_dir / random_uuid();
     write_file_atomic(name + ".ask", json::write_compact_json(json::Value(request)) + "\n");
+    return name;
+}
+
+std::string game_sends(const std::filesystem::path& game_dir, json::Object request) {
+    const std::string name = game_begins_to_send(game_dir, std::move(request));
     if (!eventually([&] { return std::filesystem::exists(name + ".answer"); })) return "no answer";
     const std::string answer = read_file(name + ".answer");
     std::filesystem::remove(name + ".answer");

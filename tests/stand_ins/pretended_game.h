@@ -15,6 +15,8 @@ void make_playable(PretendedMinecraft& minecraft);
 std::string game_sends(const std::filesystem::path& game_dir, json::Object request);
 /// The same; gives the answer's "data", or the text of its "error".
 json::Value game_asks(const std::filesystem::path& game_dir, json::Object request);
+/// The same without waiting. Gives the path of the files that carry request and answer, without their ending.
+std::string game_begins_to_send(const std::filesystem::path& game_dir, json::Object request);
 
 /// The player closes the game; another one in this folder will run again. Doesn't wait.
 void leave_game(const std::filesystem::path& game_dir);

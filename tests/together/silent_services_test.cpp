@@ -1,0 +1,66 @@
+// A launch that needs every room's service, none of which answers.
+#include "together/busy_profile.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+class SilentServices : public BusyProfile {
+protected:
+    /// The profile has all that it needs, and the launcher remembers no answer.
+    SilentServices() {
+        publish_news();
+        EXPECT_EQ(failure_of(begin_launch()), "");
+        interrupt(Ending::quit);
+        player = launcher->sign_in();
+        internet.forget_requests();
+    }
+
+    /// Host and path of what a launch asks, and can start without. Only a pack needs its platform.
+    const std::vector<std::pair<std::string, std::string>> questions = {
+        {catalog.content, "/api/mandatory-mods"},
+        {catalog.content, "/api/cosmetics/*"},
+        {catalog.site, "/api/modpacks/p"},
+        {backend.host(), "/api/*"},
+        {modrinth.api, "/v2/*"}};
+
+    void launch_while_all_are_silent() {
+        for (const auto& [host, path] : questions) hold_up(host, path, {.status = 503});
+        const Object identity{{"id", PretendedMicrosoft::id_of("anna")}};
+        hold_up("api.minecraftservices.com", "/minecraft/profile", {.body = json::write_compact_json(identity)});
+        launch = begin_launch();
+    }
+    std::size_t times_asked(std::size_t question) const {
+        return internet.requests(questions[question].first, questions[question].second).size();
+    }
+
+    Call launch = 0;
+};
+
+// So their time limits run side by side.
+TEST_F(SilentServices, AllAreAskedBeforeAnyHasAnsweredAndNoneAgain) {
+    launch_while_all_are_silent();
+    for (std::size_t i = 0; i < questions.size(); ++i)
+        EXPECT_TRUE(eventually([&] { return times_asked(i) > 0; })) << questions[i].second;
+    EXPECT_TRUE(eventually([&] { return !internet.requests("api.minecraftservices.com").empty(); }));
+    release();
+    EXPECT_THAT(failure_of(launch), testing::StartsWith("Pack konnte nicht angewendet werden."));
+    for (std::size_t i = 0; i < questions.size(); ++i) EXPECT_EQ(times_asked(i), 1u) << questions[i].second;
+}
+
+TEST_F(SilentServices, WithoutTheMakersServicesTheGameStartsWithAllItsMods) {
+    for (const auto& [host, path] : questions) {
+        if (host != modrinth.api) internet.answer(host, path, PretendedAnswer{.status = 503});
+    }
+    EXPECT_EQ(failure_of(begin_launch()), "");
+    EXPECT_EQ(mods(), (Names{"alpha.jar", "core.jar", "new.jar", "own.jar"}));
+    for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(times_asked(i), 1u) << questions[i].second;
+}
+
+TEST_F(SilentServices, QuittingWaitsForNone) {
+    launch_while_all_are_silent();
+    EXPECT_TRUE(eventually([&] { return internet.requests().size() > questions.size(); }));
+    interrupt(Ending::quit);
+}
+
+} // namespace

@@ -16,7 +16,8 @@ namespace {
 using content::TorvaneModpackDetail;
 
 PackQuestion ask_about(const Context& context, const TorvanePackState& state) {
-    const auto fetch = [&catalog = context.content.catalog, pack_id = state.packId](std::stop_token quitting) {
+    const auto fetch = [&catalog = context.content.catalog,
+                        pack_id = state.packId](std::stop_token quitting) {
         return std::make_shared<const TorvaneModpackDetail>(
             catalog.fetch_torvane_modpack_detail(pack_id, quitting, content::time_limit_before_launch));
     };
@@ -53,7 +54,8 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return work.profile;
     emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
-    // The launch may have waited for the pack's installation or update, which an older answer would take back.
+    // The launch may have waited for the pack's installation or update, which an older answer would take
+    // back.
     if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
         question.catalog_hash != state->packCatalogHash)
         question = ask_about(context, *state);

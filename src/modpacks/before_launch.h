@@ -13,7 +13,7 @@ namespace modpacks {
 
 /// What the site says of a pack, as soon as it has answered.
 struct PackQuestion {
-    std::string pack_id; // empty when the profile holds no pack
+    std::string pack_id;                              // empty when the profile holds no pack
     std::optional<std::string> version, catalog_hash; // of what was installed when the site was asked
     std::shared_ptr<Outcome<std::shared_ptr<const content::TorvaneModpackDetail>>> answer;
 };

@@ -111,6 +111,6 @@ private:
     const Clock& clock_;
     DiagnosticLog& log_;
     const RunningGames& games_;
-    OneAtATime turns_; // by game directory, without links
+    OneAtATime turns_;  // by game directory, without links
     OneAtATime copies_; // by profile; a deletion takes it after the directory's turn
 };

@@ -26,7 +26,6 @@ std::pair<std::string, std::string> address_of_mod(const std::string& name) {
     return {PretendedCatalog::content, "/files/" + name};
 }
 
-
 bool has_open(const fs::path& process, const fs::path& path) {
     std::error_code gone;
     for (fs::directory_iterator open(process / "fd", gone), end; !gone && open != end; open.increment(gone)) {
@@ -204,7 +203,8 @@ void BusyProfile::expect_all_is_well() {
         launcher->run("kill_game");
         expect_players_files(dir);
         Names found = mods();
-        // A sync that came to its end has put its modpack in the other's place, whose mod is the player's now.
+        // A sync that came to its end has put its modpack in the other's place, whose mod is the player's
+        // now.
         if (std::erase(found, "chat.jar") > 0) std::erase(found, "old.jar");
         EXPECT_EQ(found, (Names{"alpha.jar", "core.jar", "new.jar", "own.jar"}));
         for (const std::string& name : mods())
@@ -219,7 +219,8 @@ void BusyProfile::expect_all_is_well() {
         });
     })) << "what is left of a deleted profile stays";
     for (const std::string& path : files_below(data_dir)) {
-        EXPECT_THAT(path, testing::Not(testing::ContainsRegex(R"(\.damaged-|[.-]tmp$|-old$|journal\.json$)")));
+        EXPECT_THAT(path,
+                    testing::Not(testing::ContainsRegex(R"(\.damaged-|[.-]tmp$|-old$|journal\.json$)")));
         if (path.ends_with(".json")) {
             EXPECT_NO_THROW(json::parse(read_file(data_dir / path))) << path;
         }

@@ -27,7 +27,8 @@ protected:
     void launch_while_all_are_silent() {
         for (const auto& [host, path] : questions) hold_up(host, path, {.status = 503});
         const Object identity{{"id", PretendedMicrosoft::id_of("anna")}};
-        hold_up("api.minecraftservices.com", "/minecraft/profile", {.body = json::write_compact_json(identity)});
+        hold_up("api.minecraftservices.com", "/minecraft/profile",
+                {.body = json::write_compact_json(identity)});
         launch = begin_launch();
     }
     std::size_t times_asked(std::size_t question) const {

@@ -90,4 +90,5 @@ protected:
 
 private:
     std::vector<std::shared_ptr<Gate>> gates_;
+    bool was_killed_ = false;
 };

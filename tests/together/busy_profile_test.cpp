@@ -8,6 +8,7 @@
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using testing::ContainsRegex, testing::Not;
 
 namespace {
 
@@ -86,6 +87,7 @@ void BusyProfile::interrupt(Ending ending) {
         RecordProperty("milliseconds_to_quit", static_cast<int>(taken / 1ms));
         EXPECT_LT(taken, 15s) << "whatever is held up would take 30 seconds or more";
     } else {
+        was_killed_ = true;
         launcher->process().kill();
         launcher->process().wait();
     }
@@ -219,8 +221,11 @@ void BusyProfile::expect_all_is_well() {
         });
     })) << "what is left of a deleted profile stays";
     for (const std::string& path : files_below(data_dir)) {
-        EXPECT_THAT(path,
-                    testing::Not(testing::ContainsRegex(R"(\.damaged-|[.-]tmp$|-old$|journal\.json$)")));
+        EXPECT_THAT(path, Not(ContainsRegex(R"(\.damaged-|journal\.json$)")));
+        // A kill may come between the naming of a temporary file and its renaming.
+        if (!was_killed_) {
+            EXPECT_THAT(path, Not(ContainsRegex("[.-]tmp$|-old$")));
+        }
         if (path.ends_with(".json")) {
             EXPECT_NO_THROW(json::parse(read_file(data_dir / path))) << path;
         }

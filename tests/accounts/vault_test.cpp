@@ -200,7 +200,8 @@ TEST_F(VaultTest, IsWholeWhenItsWriterIsKilled) {
     };
     count_up();
     int last = 1;
-    for (int milliseconds = 1; milliseconds <= 20; ++milliseconds) {
+    // On a busy machine the writers get more time, until one has got somewhere.
+    for (int milliseconds = 1; milliseconds <= 20 || (last == 1 && milliseconds < 300); ++milliseconds) {
         const pid_t writer = fork();
         if (writer == 0) {
             while (true) count_up();

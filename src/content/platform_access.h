@@ -2,6 +2,7 @@
 // CurseForge, and the texts of answers that are of no use.
 #pragma once
 
+#include "core/http/decode.h"
 #include "core/http/download.h"
 #include "settings/settings.h"
 
@@ -59,11 +60,7 @@ public:
     }
     template <class T>
     static T decode(http::Response& response) {
-        try {
-            return response.json<T>();
-        } catch (const json::ReadError&) {
-            throw Error("error decoding response body");
-        }
+        return http::decode<T>(response, http::BrokenBody::own_text);
     }
 
     /// Any address, with three attempts. Throws http::WrongFile for a wrong digest, SystemError when it can't

@@ -1,7 +1,7 @@
 #include "cosmetics/content_service.h"
 
+#include "core/http/decode.h"
 #include "core/torvane_services.h"
-#include "core/with_text.h"
 
 namespace cosmetics {
 namespace {
@@ -29,7 +29,7 @@ Answer ask(http::Web& web, const http::Request& request, const std::string& cont
     const http::Client client{.time_limit = 15s, .user_agent = "TorvaneLauncher/1.0"};
     http::Response response = web.send_guarded_request(client, request, stop, admission);
     if (!response.ok()) throw cosmetics_http_error(context, response);
-    return with_text("error decoding response body", [&] { return response.json<Answer>(); });
+    return http::decode<Answer>(response, http::BrokenBody::undecodable);
 }
 
 } // namespace

@@ -1,8 +1,7 @@
 // The answers of the maker's services that are one JSON record.
 #pragma once
 
-#include "core/http/web.h"
-#include "core/with_text.h"
+#include "core/http/decode.h"
 
 namespace integrations {
 
@@ -10,8 +9,7 @@ namespace integrations {
 template <class Record>
 Record read_answer(http::Response response, std::size_t limit) {
     response.fail_on_error_status(http::Wording::full);
-    const std::string text = response.text(limit);
-    return with_text("error decoding response body", [&] { return json::read_record_text<Record>(text); });
+    return http::decode<Record>(response, http::BrokenBody::own_text, limit);
 }
 
 } // namespace integrations

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "core/clock.h"
-#include "core/http/web.h"
+#include "core/http/decode.h"
 #include "core/tasks/one_at_a_time.h"
 #include "social/session_renewal.h"
 #include "social/social_records.h"
@@ -70,11 +70,7 @@ public:
     /// The body of such a response as a record.
     template <class T>
     static T read_body(http::Response& response) {
-        try {
-            return response.json<T>();
-        } catch (const Error&) {
-            throw Error("error decoding response body");
-        }
+        return http::decode<T>(response, http::BrokenBody::undecodable);
     }
 
     /// What the backend allows the user. Nothing without a session or when it refuses to tell.

@@ -31,20 +31,46 @@ std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, Ru
     return files;
 }
 
-std::string unpack_log(const std::filesystem::path& path) {
-    const Descriptor file = open_file(path, O_RDONLY);
-    std::string text;
-    try {
-        auto stream =
-            unpack_gzip(std::make_unique<FileStretch>(file.number(), 0, file_length(file.number())));
-        std::vector<char> buffer(64 * 1024);
-        while (const std::size_t count = stream->read(buffer.data(), buffer.size())) {
-            text.append(buffer.data(), count);
+/// Hands over each line with its end, holding no more than one. False for a packed log that isn't UTF-8: it
+/// counts as empty.
+bool for_each_log_line(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop,
+                       const std::function<void(std::string_view)>& take) {
+    TokenFiles(profiles).refuse(path);
+    const bool is_packed = path.native().ends_with(".gz");
+    const Descriptor file = open_file(path, O_RDONLY | O_NONBLOCK); // a pipe must not make it wait
+    std::unique_ptr<ByteStream> unpacked;
+    if (is_packed)
+        unpacked = unpack_gzip(std::make_unique<FileStretch>(file.number(), 0, file_length(file.number())));
+
+    std::vector<char> buffer(64 * 1024);
+    std::string unread;
+    for (bool at_end = false; !at_end;) {
+        if (stop.stop_requested()) throw Stopped();
+        std::size_t count = 0;
+        // The beginning of a damaged archive is worth reading, too.
+        if (is_packed)
+            pass_over_errors([&] { count = unpacked->read(buffer.data(), buffer.size()); });
+        else
+            count = read_some(file.number(), buffer.data(), buffer.size());
+        at_end = count == 0;
+        const std::string_view piece(buffer.data(), count);
+        unread += piece;
+        if (!at_end && piece.find('\n') == piece.npos) continue;
+
+        const std::size_t whole = at_end ? unread.size() : unread.rfind('\n') + 1;
+        std::string_view lines(unread.data(), whole);
+        if (!is_valid_utf8(lines)) {
+            if (is_packed) return false;
+            throw Error("stream did not contain valid UTF-8");
         }
-    } catch (const Error&) {
-        // The beginning of a damaged log is worth reading, too.
+        while (!lines.empty()) {
+            const std::size_t length = std::min(lines.find('\n'), lines.size() - 1) + 1;
+            take(lines.substr(0, length));
+            lines.remove_prefix(length);
+        }
+        unread.erase(0, whole);
     }
-    return is_valid_utf8(text) ? text : std::string();
+    return true;
 }
 
 } // namespace
@@ -73,30 +99,29 @@ void delete_screenshot_file(Profiles& profiles, const std::string& profile_id, c
 std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::string& profile_id,
                                                 const std::string& filename,
                                                 const std::optional<std::string>& text_filter,
-                                                const std::optional<std::string>& level_filter) {
+                                                const std::optional<std::string>& level_filter,
+                                                std::stop_token stop) {
     check_file_name(filename);
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(profile_id).game_dir;
-    const std::string text = read_log_text(profiles, game_dir / "logs" / filename);
     const std::string wanted_text = to_lower(text_filter.value_or(""));
     const std::string wanted_level = to_lower(level_filter.value_or(""));
 
     std::vector<std::string> lines;
-    for (std::string_view line : split_lines(text)) {
-        if (lines.size() == most_lines) break;
+    auto take = [&](std::string_view line_and_end) {
+        if (lines.size() == most_lines) return;
+        const std::string_view line = split_lines(line_and_end).front();
         if (!wanted_text.empty() || !wanted_level.empty()) {
             const std::string lower = to_lower(line);
-            if (lower.find(wanted_text) == std::string::npos) continue;
-            if (lower.find(wanted_level) == std::string::npos) continue;
+            if (lower.find(wanted_text) == lower.npos || lower.find(wanted_level) == lower.npos) return;
         }
         lines.emplace_back(line);
-    }
+    };
+    if (!for_each_log_line(profiles, game_dir / "logs" / filename, stop, take)) return {};
     return lines;
 }
 
-std::string read_log_text(Profiles& profiles, const std::filesystem::path& path) {
-    TokenFiles(profiles).refuse(path);
-    if (path.native().ends_with(".gz")) return unpack_log(path);
-    std::string text = read_file(path);
-    if (!is_valid_utf8(text)) throw Error("stream did not contain valid UTF-8");
+std::string read_log_text(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop) {
+    std::string text;
+    if (!for_each_log_line(profiles, path, stop, [&](std::string_view line) { text += line; })) return {};
     return text;
 }

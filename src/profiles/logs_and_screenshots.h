@@ -32,7 +32,8 @@ void delete_screenshot_file(Profiles& profiles, const std::string& profile_id, c
 std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::string& profile_id,
                                                 const std::string& filename,
                                                 const std::optional<std::string>& text_filter,
-                                                const std::optional<std::string>& level_filter);
+                                                const std::optional<std::string>& level_filter,
+                                                std::stop_token stop = {});
 
 /// A whole log, unpacked when its name ends in ".gz": of a damaged one what could be unpacked.
-std::string read_log_text(Profiles& profiles, const std::filesystem::path& path);
+std::string read_log_text(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop = {});

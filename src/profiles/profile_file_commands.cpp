@@ -71,14 +71,15 @@ void add_log_and_screenshot_commands(Commands& commands, Profiles& profiles, htt
                  [&](Text id, Text filename) { delete_screenshot_file(profiles, id, filename); });
     commands.add("get_profile_logs", {"profileId"}, [&](Text id) { return list_profile_logs(profiles, id); });
     commands.add("read_profile_log", {"profileId", "filename", "textFilter", "levelFilter"},
-                 [&](Text id, Text filename, OptionalText text, OptionalText level) {
-                     return read_profile_log_lines(profiles, id, filename, text, level);
+                 [&](std::stop_token stop, Text id, Text filename, OptionalText text, OptionalText level) {
+                     return read_profile_log_lines(profiles, id, filename, text, level, stop);
                  });
     commands.add("upload_log_by_filename", {"profileId", "filename"},
                  [&](std::stop_token stop, Text id, Text filename) {
                      check_file_name(filename);
                      const Profiles::Found found = profiles.find_profile_with_game_dir(id);
-                     const std::string text = read_log_text(profiles, found.game_dir / "logs" / filename);
+                     const std::string text =
+                         read_log_text(profiles, found.game_dir / "logs" / filename, stop);
                      if (text.empty()) throw Error("Log-Datei ist leer.");
                      return upload_log_to_paste_service(web, tokens, normalize_line_endings(text), stop);
                  });

@@ -98,3 +98,11 @@ TEST(LogUpload, KeepsTokensBack) {
     EXPECT_EQ(normalize_line_endings("a\r\n\n--session x\r\n"), "a\n\n--session [REDACTED]");
     EXPECT_EQ(normalize_line_endings("\r\n"), "");
 }
+
+TEST_F(LogsTest, OneWithoutEndDoesNotHoldUpQuitting) {
+    fs::create_directories(game / "logs");
+    fs::create_symlink("/dev/zero", game / "logs/latest.log");
+    std::stop_source quitting;
+    std::jthread user([&] { quitting.request_stop(); });
+    EXPECT_THROW(read_profile_log_lines(profiles, id, "latest.log", {}, {}, quitting.get_token()), Stopped);
+}

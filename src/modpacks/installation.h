@@ -19,7 +19,7 @@ struct Context {
     Profiles& profiles;
     const content::Room& content;
 
-    /// Of an id that no profile has, the one that such a profile would have.
+    /// For an unknown id, the directory that a profile with this id would have.
     std::filesystem::path game_dir_of(const std::string& profile_id) const;
     /// Where the archives of the packs lie that were installed from a platform.
     std::filesystem::path imports_dir() const { return base.data_dir / "imports"; }

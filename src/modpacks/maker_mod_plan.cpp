@@ -20,7 +20,7 @@ public:
                  ModPlan& plan)
         : context_(context), pack_(pack), silent_(silent), plan_(plan) {}
 
-    /// Gives its place. Of two with one name, the first stands for both.
+    /// Gives the mod's place in the plan. A mod whose file name is already there isn't added again.
     std::size_t add(TorvaneModpackMod mod, std::optional<ModrinthVersion> version) {
         std::size_t place = plan_.mods.size();
         if (!mod.fileName.empty())
@@ -141,7 +141,7 @@ private:
     }
 
     void follow(std::size_t place, const Question& question) {
-        // Who asks for a project takes the version that the pack has: no loader starts with two of one mod.
+        // A dependency on a project is met by the pack's own version: no loader starts with two of one mod.
         if (const auto there = by_question_.find(question); there != by_question_.end())
             return links_[place].needs.push_back(there->second);
         const Answer& answer = answers_.at(question);

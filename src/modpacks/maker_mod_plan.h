@@ -9,11 +9,11 @@
 
 namespace modpacks {
 
-/// What the id of a mod begins with that the pack doesn't list itself.
+/// The id of a mod that was added as a dependency begins with this.
 inline constexpr std::string_view added_dependency = "modrinth-dependency-";
 
 struct ModPlan {
-    /// Whatever a required mod needs is required here, but for the pack's own optional mods.
+    /// An added dependency is marked required when a required mod needs it. The pack's own mods keep their mark.
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<bool> needed; // by their places: required, or needed by one that is
     std::vector<content::TorvaneModpackMod> unresolved;

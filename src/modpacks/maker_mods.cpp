@@ -66,7 +66,7 @@ MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_tok
     const std::optional<std::string> name = modpack_file_name(mod.fileName);
     if (!name) throw Error("Ungültiger Datei-Zielpfad im Modpack.");
     const fs::path target = folder_ / *name;
-    // A file beside the one that is switched off must not become the pack's by it.
+    // Asked first: otherwise a ".disabled" copy would get the user's file recorded as the pack's.
     if (is_users_own(*name)) return Fate::own;
     if (is_taken(disabled_variant_path(target))) return Fate::switched_off;
     const std::string digest = mod.fileHash.value_or("");
@@ -136,7 +136,7 @@ std::vector<TorvaneModpackMod> MakerMods::remove_dropped(const std::set<std::str
         failed_ids.insert(mod.id);
         failed_names.insert(mod.fileName);
     }
-    // Nobody knows then which libraries are still needed.
+    // After a failure we can't tell which libraries are still needed, so all of them stay.
     const bool anything_failed = !failed.empty() || !plan_.failures.empty();
 
     for (const TorvaneModpackMod& old : recorded_) {

@@ -5,6 +5,7 @@
 #include "modpacks/maker_files.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
+#include "profiles/whole_copies.h"
 
 namespace fs = std::filesystem;
 
@@ -147,6 +148,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
                                              TorvanePackState state, const TorvaneModpackDetail& detail,
                                              std::stop_token stop, const QueuedJob& job) {
+    wait_for_copies(context.profiles, work, stop);
     follow_pack(context, work.profile, detail.modpack, stop);
     ModLookup lookup(context, detail);
     Progress progress = progress_of(context, work, job);

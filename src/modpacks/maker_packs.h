@@ -25,7 +25,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
                                              const std::optional<std::string>& wanted_pack = {},
                                              const QueuedJob& job = {});
 
-/// The same for one who has the turn, and the site's answer.
+/// The same for a caller that already holds the turn and has fetched the pack's detail.
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
                                              TorvanePackState state,
                                              const content::TorvaneModpackDetail& detail,

@@ -36,6 +36,15 @@ bool ManagedFiles::claim(const std::string& path) {
     return is_free;
 }
 
+bool ManagedFiles::may_write(const std::string& path) {
+    const std::lock_guard lock(mutex_);
+    if (!claimed_.contains(path)) return false;
+    if (written_.contains(path) || is_the_packs(path) || !is_taken(game_dir_ / path)) return true;
+    claimed_.erase(path);
+    kept_.insert(path);
+    return false;
+}
+
 void ManagedFiles::note_written(const std::string& path) {
     const std::lock_guard lock(mutex_);
     written_.insert(path);

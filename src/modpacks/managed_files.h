@@ -1,6 +1,6 @@
-// Whose a file is while a Modrinth or CurseForge modpack is updated. The pack's are the plain files that an
-// earlier version wrote, but for those of a world. Whatever else lies in the game directory is the user's: it
-// is neither replaced nor deleted, and never becomes the pack's.
+// Tells the pack's files from the user's while a Modrinth or CurseForge modpack is updated. The pack owns the
+// plain files that an earlier version wrote, except those in a world. Everything else is the user's: it is
+// neither replaced nor deleted, and never becomes the pack's.
 #pragma once
 
 #include <filesystem>
@@ -18,7 +18,9 @@ public:
     /// The new version has a file at this path. False when one of the user's lies there. All paths are
     /// claimed before the first is written.
     bool claim(const std::string& path);
-    bool is_claimed(const std::string& path) const { return claimed_.contains(path); }
+    /// Ask just before writing: the user or the game may have made a file there since the path was claimed,
+    /// and that one is kept. From any thread.
+    bool may_write(const std::string& path);
     /// From any thread.
     void note_written(const std::string& path);
 
@@ -40,9 +42,9 @@ private:
     void remove_if_stale(const std::string& path) const;
 
     const std::filesystem::path game_dir_;
-    std::set<std::string> old_, claimed_, kept_;
+    std::set<std::string> old_;
     std::mutex mutex_; // guards what follows while the files come
-    std::set<std::string> written_;
+    std::set<std::string> claimed_, kept_, written_;
     std::uint32_t times_written_ = 0;
 };
 

@@ -9,6 +9,7 @@
 #include "modpacks/pack_search.h"
 #include "modpacks/pack_source.h"
 #include "modpacks/pack_state.h"
+#include "profiles/whole_copies.h"
 
 namespace fs = std::filesystem;
 
@@ -85,7 +86,7 @@ private:
         std::vector<std::string> errors(files.size());
         const auto place_file = [&](std::size_t index, std::stop_token inner) {
             const ListedFile& file = files[index];
-            if (!managed_.is_claimed(file.target)) return;
+            if (!managed_.may_write(file.target)) return;
             try {
                 placement.place_file(file, inner);
                 managed_.note_written(file.target);
@@ -100,8 +101,10 @@ private:
                             files[index].name);
         });
         for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
+            const std::string& target = *placement.overrides()[index].target;
+            if (!managed_.may_write(target)) continue;
             placement.place_override(index, stop);
-            managed_.note_written(*placement.overrides()[index].target);
+            managed_.note_written(target);
         }
     }
 
@@ -154,7 +157,7 @@ std::optional<ModpackUpdateStatus> check_modpack_update(const Context& context, 
 std::optional<ModpackUpdateStatus>
 relink_profile_modpack(const Context& context, const std::string& profile_id, std::stop_token stop) {
     if (!load_torvane_pack_state(context.game_dir_of(profile_id))) {
-        context.profiles.find_profile_with_game_dir(profile_id); // for its text
+        context.profiles.find_profile_with_game_dir(profile_id); // throws the right text for an unknown id
         // The files tell which version it is: no update may change them meanwhile.
         const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
         const std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
@@ -168,7 +171,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
                                             std::stop_token stop) {
     const fs::path game_dir = context.game_dir_of(profile_id);
     if (load_torvane_pack_state(game_dir)) return refresh_torvane_modpack(context, profile_id, stop);
-    // Without a profile there is no turn to wait for, and these two say why.
+    // For an unknown profile, one of these two throws the text that the page expects.
     if (context.profiles.load_profile_store().find(profile_id) == nullptr) {
         source_to_update(context, game_dir);
         context.profiles.find_profile_with_game_dir(profile_id);
@@ -184,6 +187,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
                                                    : "Keine kompatible CurseForge-Modpack-Version gefunden");
     }
     const DownloadedPack newest(context, releases.front(), stop);
+    wait_for_copies(context.profiles, work, stop);
     return Update(context, work, std::move(source), newest.pack).run(releases.front(), stop);
 }
 

@@ -12,18 +12,18 @@
 
 namespace modpacks {
 
-/// Calls work(index) for each target, at most `limit` at a time, with the outcome of one after the other:
-/// those of the same target come in their order, and so does `finished`. After an Error no later one begins;
-/// the earliest is thrown when all before it have ended.
+/// Calls work(index) for each target, at most `limit` at a time. Entries with the same target run one after
+/// the other, and `finished` is called in the order of the list. After an Error no later entry begins; once
+/// the running ones have ended, the Error of the earliest entry is thrown.
 void place_side_by_side(const std::vector<std::string>& targets, std::size_t limit, std::stop_token stop,
                         const std::function<void(std::size_t index, std::stop_token stop)>& work,
                         const std::function<void(std::size_t index)>& finished = {});
 
-/// Lets a service that has fallen silent cost one piece of work its time limit once, and not for each file.
+/// Remembers which services have timed out, so that an installation waits for each once, not once per file.
 class SilentServices {
 public:
-    /// Runs the request, or throws at once what an earlier one threw: one that had its time limit run out
-    /// while the service answered no other.
+    /// Runs the request. If an earlier one timed out and the service answered nothing else meanwhile, throws
+    /// that timeout at once instead.
     void ask(const std::string& service, const std::function<void()>& request);
     /// A download with three attempts; its host is the service.
     http::ReceivedFile download(const content::PlatformAccess& access, const std::string& url,

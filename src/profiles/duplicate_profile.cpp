@@ -3,10 +3,11 @@
 #include "core/files/folders.h"
 #include "core/tasks/tasks.h"
 #include "profiles/profile_in_making.h"
+#include "profiles/whole_copies.h"
 
 Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, const std::string& new_name,
                           std::stop_token stop) {
-    auto [content, game_dir, kept] = profiles.keep_while_copying(profile_id, stop);
+    auto [content, game_dir, kept] = begin_whole_copy(profiles, profile_id, stop);
     content.name = new_name;
     ProfileInMaking copy(profiles, std::move(content));
 

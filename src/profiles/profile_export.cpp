@@ -4,6 +4,7 @@
 #include "core/text/text.h"
 #include "profiles/export_manifest.h"
 #include "profiles/file_rules.h"
+#include "profiles/whole_copies.h"
 
 #include <algorithm>
 
@@ -128,7 +129,7 @@ ExportManifest describe(const Profile& profile) {
 
 void export_profile_archive(Profiles& profiles, const std::string& profile_id, const fs::path& output,
                             const ExportOptions& options, std::stop_token stop) {
-    const auto [profile, game_dir, kept] = profiles.keep_while_copying(profile_id, stop);
+    const auto [profile, game_dir, kept] = begin_whole_copy(profiles, profile_id, stop);
     const Selection selection = options.selectedPaths
                                     ? select_picked_files(profiles, game_dir, *options.selectedPaths)
                                     : select_usual_files(game_dir, options);

@@ -92,6 +92,18 @@ TEST_F(PackUpdateTest, AFailedUpdateRecordsWhatItWroteAndTheNextFinishesIt) {
     EXPECT_EQ(files(), (Names{"config/later.toml", "mods/a3.jar"}));
 }
 
+TEST_F(PackUpdateTest, AFileThatTheUserMakesDuringTheDownloadsIsKept) {
+    install_mrpack(mrpack({}));
+    publish_mrpack("V2", mrpack({listed("mods/a.jar", "a")}, {{"overrides/options.txt", "the pack's"}}));
+    internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("a"), [this](const PretendedRequest&) {
+        put_file(dir / "options.txt", "mine");
+        return PretendedAnswer{.body = "a"};
+    });
+    EXPECT_EQ(*update().find("customFilesPreserved"), 1);
+    EXPECT_EQ(read_file(dir / "options.txt"), "mine");
+    EXPECT_EQ(managed(), Names{"mods/a.jar"});
+}
+
 TEST_F(PackUpdateTest, ABadVersionChangesNothing) {
     install_mrpack(mrpack({listed("mods/a.jar", "a")}));
     const std::string before = read_file(dir / "modpack_source.json");

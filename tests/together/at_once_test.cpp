@@ -29,14 +29,13 @@ protected:
     }
 };
 
-TEST_F(AtOnce, BehindAnUpdateEachHasItsTurnAndAnExportNeedsNone) {
+TEST_F(AtOnce, BehindAnUpdateEachHasItsTurn) {
     publish_news();
     hold_up_mod("new.jar");
     const Call update = begin_update();
     wait_until_asked_for("new.jar");
     const Call application = begin_application();
     launcher->wait_for("sync-pack-progress", "phase", "Sichern und anwenden");
-    EXPECT_EQ(failure_of(begin_export()), "");
     EXPECT_EQ(mods(), (Names{"old.jar", "own.jar"}));
     const Call deletion = begin_deletion();
 
@@ -45,8 +44,38 @@ TEST_F(AtOnce, BehindAnUpdateEachHasItsTurnAndAnExportNeedsNone) {
     EXPECT_THAT(failure_of(application), AnyOf("", "Verknüpftes Profil fehlt"));
     EXPECT_EQ(failure_of(deletion), "");
     EXPECT_FALSE(fs::exists(dir));
-    expect_players_files(import_exported());
     expect_all_is_well();
+}
+
+TEST_F(AtOnce, AnExportWaitsForAnUpdate) {
+    publish_news();
+    hold_up_mod("new.jar");
+    const Call update = begin_update();
+    wait_until_asked_for("new.jar");
+    const Call exporting = begin_export();
+    for (int i = 0; i < 20; ++i) ASSERT_TRUE(is_listed());
+
+    release();
+    EXPECT_EQ(failure_of(update), "");
+    EXPECT_EQ(failure_of(exporting), "");
+    const fs::path imported = import_exported();
+    EXPECT_TRUE(fs::exists(imported / "mods/new.jar"));
+    EXPECT_FALSE(fs::exists(imported / "mods/old.jar"));
+    expect_players_files(imported);
+}
+
+TEST_F(AtOnce, AnUpdateWaitsForAnExportButALaunchDoesNot) {
+    add_huge_world();
+    begin_export();
+    wait_until_huge_world_is_read();
+    play_before_the_news();
+    internet.forget_requests();
+    const Call update = begin_update();
+    ASSERT_TRUE(eventually([&] { return !internet.requests(catalog.site, "/api/modpacks/p").empty(); }));
+    for (int i = 0; i < 200; ++i) ASSERT_TRUE(is_listed());
+    EXPECT_FALSE(launcher->is_answered(update));
+    EXPECT_EQ(mods(), (Names{"old.jar", "own.jar"}));
+    interrupt(Ending::quit);
 }
 
 TEST_F(AtOnce, ADeletionWaitsForAnExport) {

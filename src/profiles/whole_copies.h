@@ -1,0 +1,17 @@
+// Keeps an export or duplicate of a profile apart from an update of its modpack, so that the copy never holds
+// mods of two versions. The copy doesn't keep the directory's turn: the game can start while it runs.
+#pragma once
+
+#include "profiles/profiles.h"
+
+/// Profiles::keep_while_copying, once the work that is under way in the game directory has ended.
+[[nodiscard]] inline Profiles::AtWork begin_whole_copy(Profiles& profiles, const std::string& id,
+                                                       std::stop_token stop) {
+    const OneAtATime::Turn turn = profiles.take_turns({profiles.find_profile_with_game_dir(id).game_dir}, stop);
+    return profiles.keep_while_copying(id, stop);
+}
+
+/// Waits for a copy that is running. No new one begins as long as `work` holds the turn.
+inline void wait_for_copies(Profiles& profiles, const Profiles::AtWork& work, std::stop_token stop) {
+    const Profiles::AtWork ended = profiles.keep_while_copying(work.profile.id, std::move(stop));
+}

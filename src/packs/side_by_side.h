@@ -1,4 +1,4 @@
-// Work that runs side by side and yet is told in its order, with nothing done twice.
+// Parallel work whose results are taken in the order of a list, and questions that are asked only once.
 #pragma once
 
 #include "core/tasks/one_at_a_time.h"
@@ -12,8 +12,9 @@ namespace packs {
 /// How many files are read or written at a time.
 inline constexpr std::size_t files_at_once = 8;
 
-/// Works on items 0 to count - 1 ahead of a caller who takes their results one by one. So he meets the first
-/// error of the list, not the quickest. What is still under way when this is dropped is stopped.
+/// Works on items 0 to count - 1 in the background while the caller takes their results one by one. The
+/// caller thus sees the error of the earliest item, not the one that came first. The destructor stops what is
+/// left.
 template <class T>
 class WorkAhead {
 public:
@@ -56,7 +57,7 @@ private:
     std::jthread workers_;
 };
 
-/// Answers by their questions. Whoever asks first finds the answer; all others get it, or the text of his
+/// A cache of answers. The first caller of a question runs `find`; all others wait and get its result, or its
 /// error.
 template <class T>
 class AskedOnce {

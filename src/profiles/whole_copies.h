@@ -7,7 +7,8 @@
 /// Profiles::keep_while_copying, once the work that is under way in the game directory has ended.
 [[nodiscard]] inline Profiles::AtWork begin_whole_copy(Profiles& profiles, const std::string& id,
                                                        std::stop_token stop) {
-    const OneAtATime::Turn turn = profiles.take_turns({profiles.find_profile_with_game_dir(id).game_dir}, stop);
+    const OneAtATime::Turn turn =
+        profiles.take_turns({profiles.find_profile_with_game_dir(id).game_dir}, stop);
     return profiles.keep_while_copying(id, stop);
 }
 

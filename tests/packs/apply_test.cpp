@@ -82,7 +82,7 @@ TEST_F(PackApplyTest, AnUpdateReplacesThePacksJarAndIsUndoneByteForByte) {
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both_but_index(), before);
     EXPECT_EQ(fs::hard_link_count(anna_dir / "mods/alpha.jar"), 1u);
-    EXPECT_EQ(undo(backup), (ben_dir / "mods/alpha-2.jar").string() +
+    EXPECT_EQ(undo(backup), (anna_dir / "mods/alpha-2.jar").string() +
                                 " wurde seit der Anwendung verändert; Rücknahme abgebrochen");
     EXPECT_EQ(undo("latest"), "Ungültige Sicherung");
 }

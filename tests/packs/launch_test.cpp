@@ -3,9 +3,14 @@
 
 #include "app/launcher.h"
 #include "app/rooms.h"
+#include "packs/apply/application.h"
+#include "packs/resolve/platforms.h"
+#include "packs/room.h"
 #include "stand_ins/pretended_catalog.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
+
+#include <future>
 
 namespace fs = std::filesystem;
 
@@ -73,6 +78,19 @@ TEST_F(PackLaunchTest, OutfitsAreLeftOutWhileAnotherGameRuns) {
     }
     play();
     EXPECT_TRUE(fs::exists(outfits));
+}
+
+TEST_F(PackLaunchTest, APackThatIsDeletedWhileTheLaunchWaitsForItIsPassedOver) {
+    packs::Room& room = launcher().rooms().packs;
+    std::optional<packs::PackStoreLock> busy = room.store.lock({});
+    const packs::LaunchAnswers answers = std::make_shared<packs::Platforms>(room.context.content);
+    auto launch = std::async(std::launch::async,
+                             [&] { packs::apply_prepared_packs_on_launch(room.context, cleo, answers, {}); });
+    for (int i = 0; i < 50; ++i) run("get_sync_packs");
+    prepare("delete_sync_pack");
+    busy.reset();
+    EXPECT_NO_THROW(launch.get());
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{});
 }
 
 TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {

@@ -211,6 +211,14 @@ TEST_F(PackResolveTest, AnOldEntrysCachedFileIsChecked) {
     EXPECT_EQ(read_file(anna_dir / "mods/a.jar"), jar_of("V1"));
     EXPECT_EQ(read_file(data_dir / "mod_cache/a.jar"), jar_of("V1"));
 
+    publish({.id = "V1b",
+             .project = "alpha",
+             .filename = "a.jar",
+             .file_changes = {{"hashes", Object{{"sha1", digest_hex(DigestKind::sha1, jar_of("V1b"))}}}}});
+    apply();
+    EXPECT_EQ(read_file(anna_dir / "mods/a.jar"), jar_of("V1b"))
+        << "a SHA-1 alone tells that the cache is old";
+
     publish({.id = "V2", .project = "alpha", .filename = ".hidden.jar"});
     EXPECT_EQ(cause(), "Unbrauchbarer Dateiname: .hidden.jar");
 }

@@ -267,10 +267,10 @@ void apply_prepared_packs_on_launch(const Context& context, const std::string& p
     migrate_legacy_mod_lists(context, stop);
     for (const SyncPack& listed : context.store.list()) {
         if (!entries_at_launch(context, listed, profile_id)) continue;
-        const OpenPack pack = context.store.open(listed.id, stop);
-        // It may have been unlinked while the lock was awaited.
-        if (pack.record.links(profile_id))
-            Application(context, pack, *answers, profile_id).run({profile_id}, stop);
+        // While the lock is awaited, the pack may be deleted, unlinked or switched off.
+        const std::optional<OpenPack> pack = context.store.open_if_listed(listed.id, stop);
+        if (pack && entries_at_launch(context, pack->record, profile_id))
+            Application(context, *pack, *answers, profile_id).run({profile_id}, stop);
     }
 }
 

@@ -265,17 +265,20 @@ void restore_prepared_backup(const Context& context, const std::string& pack_id,
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
 
     const bool was_cut_short = path_exists(backup / unfinished_mark);
-    Changes changes(backup);
-    for (auto target = undo.targets.rbegin(); target != undo.targets.rend(); ++target) {
-        changes.add_files(target->game, check_unchanged_since(context, *target, was_cut_short, stop),
-                          target->before);
-        if (const auto& bytes = target->previous_ownership)
-            changes.add({target->ownership, FileChange::Bytes{{bytes->begin(), bytes->end()}}});
-        else
-            changes.add({target->ownership, FileChange::Removal{}});
-    }
+    std::vector<TargetStates> current;
+    for (const UndoTarget& target : undo.targets)
+        current.push_back(check_unchanged_since(context, target, was_cut_short, stop));
     for (const UndoTarget& target : undo.targets) check_copies(context, target, backup, stop);
 
+    Changes changes(backup);
+    for (std::size_t index = undo.targets.size(); index-- > 0;) {
+        const UndoTarget& target = undo.targets[index];
+        changes.add_files(target.game, current[index], target.before);
+        if (const auto& bytes = target.previous_ownership)
+            changes.add({target.ownership, FileChange::Bytes{{bytes->begin(), bytes->end()}}});
+        else
+            changes.add({target.ownership, FileChange::Removal{}});
+    }
     write_file_atomic(backup / unfinished_mark, "");
     changes.make(context.base.digests, backup, stop);
 }

@@ -11,8 +11,8 @@ namespace packs {
 /// The bytes to store for a file that is to lie at this path of a game directory.
 std::string validate_pack_data_file(std::string_view path, std::string bytes);
 
-/// The same for a file that enters a pack. Its stored form is tested at each application, and is indented
-/// anew: so that one must keep the limits too.
+/// The same for a file that enters a pack, but checked a second time: indenting makes JSON longer, and each
+/// application checks the stored form against the limits again.
 std::string stored_form_of(std::string_view path, std::string bytes);
 
 /// The tests that need no content. True when the content matters too; it has at most 1 MiB then. Every other

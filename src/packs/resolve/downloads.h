@@ -14,8 +14,8 @@ public:
     /// Notes what has come, also when the application has failed.
     ~Downloads();
 
-    /// Each gives the file's SHA-256. The store holds it whole then, unless it lies at `place` already, where
-    /// it is to go: that spares reading the stored copy.
+    /// Each gives the file's SHA-256. `place` is the file's target in the game directory. If the right file
+    /// is there already, the store isn't looked at; otherwise the store holds a whole copy afterwards.
     std::string fetch(const content::ModrinthVersion& version, const content::ModrinthFile& file,
                       const std::filesystem::path& place, std::stop_token stop);
     std::string fetch(const content::CurseForgeFile& file, const std::filesystem::path& place,
@@ -27,7 +27,7 @@ public:
                                           const std::filesystem::path& place, std::stop_token stop);
 
 private:
-    /// `published` is empty when the platform tells no digest; `address` names the file for this once then.
+    /// Without a `published` digest, the file is known by its `address`, and only during this application.
     std::string fetch_once(const std::string& published, const std::string& address,
                            const std::filesystem::path& place, const std::stop_token& stop,
                            const std::function<Digests()>& add_to_store);

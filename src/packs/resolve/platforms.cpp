@@ -40,7 +40,10 @@ std::string pack_cache_file_name(const std::string& given) {
 const std::optional<std::string>&
 Platforms::newest_modrinth_version(const std::string& project_id, const Game& filter, std::stop_token stop) {
     return newest_versions_.get(question({project_id, filter.game_version, filter.loader}), stop, [&] {
-        const auto versions = content_.modrinth.fetch_modrinth_project_versions(project_id, filter, stop);
+        std::vector<content::ModrinthVersion> versions;
+        silent_.ask("modrinth", [&] {
+            versions = content_.modrinth.fetch_modrinth_project_versions(project_id, filter, stop);
+        });
         const content::ModrinthVersion* newest =
             newest_of(versions, &content::ModrinthVersion::date_published);
         if (!newest) return std::optional<std::string>();
@@ -72,7 +75,10 @@ const Platforms::FittingFiles& Platforms::curseforge_files(std::uint64_t mod_id,
                                                            std::stop_token stop) {
     return fitting_files_.get(
         question({std::to_string(mod_id), filter.game_version, filter.loader}), stop, [&] {
-            const auto files = content_.curseforge.fetch_curseforge_mod_files(mod_id, filter, stop);
+            std::vector<content::CurseForgeFile> files;
+            silent_.ask("curseforge", [&] {
+                files = content_.curseforge.fetch_curseforge_mod_files(mod_id, filter, stop);
+            });
             FittingFiles fitting;
             for (const content::CurseForgeFile& file : files) fitting.ids.insert(file.id);
             if (const content::CurseForgeFile* newest =
@@ -121,9 +127,11 @@ const content::TorvaneModpackMod& Platforms::legacy_download(const LegacyPackMod
             mod.source = entry.source;
             mod.sourceId = entry.sourceId;
             mod.required = entry.required;
+            std::optional<content::ModrinthVersion> version; // the resolver takes only its SHA-512
             mod = with_prefix("Keine passende Version für " + describe(game) + ": ", [&] {
-                return content_.pack_mods.resolve_modpack_mod_download(mod, game, "stable", stop);
+                return content_.pack_mods.resolve_modpack_mod_download(mod, game, "stable", stop, &version);
             });
+            if (!mod.fileHash && version) mod.fileHash = version->main_file()->hashes.sha1;
             mod.fileName = pack_cache_file_name(mod.fileName);
             return mod;
         });

@@ -7,6 +7,7 @@
 #include "content/modrinth_records.h"
 #include "content/platform_access.h"
 #include "content/torvane_records.h"
+#include "modpacks/side_by_side.h"
 #include "packs/context.h"
 #include "packs/side_by_side.h"
 
@@ -60,6 +61,8 @@ public:
 
 private:
     const content::Room& content_;
+    /// For each entry's first question: a preview goes on after an error, and would wait for every entry.
+    modpacks::SilentServices silent_;
     AskedOnce<std::optional<std::string>> newest_versions_;
     AskedOnce<content::ModrinthVersion> versions_;
     AskedOnce<content::ModrinthModDetail> projects_;

@@ -63,7 +63,7 @@ struct SubstituteSearch {
         return file ? Choice({"curseforge", *file, label}) : std::nullopt;
     }
 
-    /// A project's record doesn't name him; only a hit of the search does.
+    /// A project's record has no author; only search hits do.
     std::optional<std::string> author_of(const ModrinthModDetail& project) const {
         for (const ModrinthMod& hit : platforms.search_modrinth({project.slug, content_type}, stop)) {
             if (hit.project_id == project.id) return hit.author;

@@ -81,12 +81,18 @@ void PackStore::remove_profile_from_sync_packs(const std::string& profile_id) {
 }
 
 OpenPack PackStore::open(const std::string& id, std::stop_token stop) {
+    std::optional<OpenPack> pack = open_if_listed(id, std::move(stop));
+    if (!pack) throw Error("Pack nicht gefunden");
+    return std::move(*pack);
+}
+
+std::optional<OpenPack> PackStore::open_if_listed(const std::string& id, std::stop_token stop) {
     const PackFolder folder = folder_of(id);
     PackStoreLock held = lock(std::move(stop));
     for (SyncPack& pack : list()) {
-        if (pack.id == id) return {std::move(held), std::move(pack), folder};
+        if (pack.id == id) return OpenPack{std::move(held), std::move(pack), folder};
     }
-    throw Error("Pack nicht gefunden");
+    return std::nullopt;
 }
 
 PackFolder PackStore::folder_of(const std::string& id) const {

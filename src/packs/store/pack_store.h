@@ -13,7 +13,7 @@ namespace packs {
 
 using PackStoreLock = OneAtATime::Turn;
 
-/// A pack whose folder is the holder's to work in.
+/// A pack together with the lock that allows working in its folder.
 struct OpenPack {
     PackStoreLock lock;
     SyncPack record;
@@ -42,6 +42,8 @@ public:
     [[nodiscard]] PackStoreLock lock(std::stop_token stop) { return folders_.wait_for("", std::move(stop)); }
     /// Waits for the lock. Throws "Ungültige Pack-ID" or "Pack nicht gefunden".
     OpenPack open(const std::string& id, std::stop_token stop);
+    /// The same, but gives nothing when the list has no such pack.
+    std::optional<OpenPack> open_if_listed(const std::string& id, std::stop_token stop);
     /// Whether or not the list has such a pack. Throws "Ungültige Pack-ID".
     PackFolder folder_of(const std::string& id) const;
     std::filesystem::path prepared_packs_dir() const;

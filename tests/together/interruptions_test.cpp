@@ -97,7 +97,6 @@ TEST_P(Interrupted, AllThatWaitsForAnUpdateGivesUp) {
     begin_application();
     launcher->wait_for("sync-pack-progress", "phase", "Sichern und anwenden");
     begin_export();
-    wait_until_huge_world_is_read();
     begin_deletion();
     begin_launch();
     EXPECT_TRUE(is_listed());

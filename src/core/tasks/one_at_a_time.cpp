@@ -10,7 +10,8 @@ OneAtATime::Turn OneAtATime::wait_for_all(std::set<std::string> targets, std::st
         return std::ranges::none_of(targets,
                                     [&](const std::string& target) { return taken_.contains(target); });
     };
-    if (!changed_.wait(lock, stop, all_free)) throw Stopped();
+    // On quitting, the holder gives up and frees the turn; a waiter that was stopped too must not take it.
+    if (!all_free() && (!changed_.wait(lock, stop, all_free) || stop.stop_requested())) throw Stopped();
     taken_.insert(targets.begin(), targets.end());
     return Turn(*this, std::move(targets));
 }

@@ -176,6 +176,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         if (!load_profile_store().find(id)) throw not_found(id);
         work.emplace(take_turn(id, stop));
         no_copies.emplace(copies_.wait_for(id, stop));
+        if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
     }
     std::filesystem::path game_dir;

@@ -79,6 +79,9 @@ TEST(DataValidation, StoresTheCleanFormOrRefuses) {
                       tools = "config/torvane_tools-client.toml";
     std::string deep_key = "a";
     for (int level = 0; level < 9'999; ++level) deep_key += ".a";
+    std::string deep_list = R"({"a":)" + std::string(120, '[') + "0";
+    for (int item = 0; item < 5'000; ++item) deep_list += ",0";
+    deep_list += std::string(120, ']') + "}";
     const struct {
         std::string path, bytes, expected;
     } cases[] = {
@@ -89,6 +92,7 @@ TEST(DataValidation, StoresTheCleanFormOrRefuses) {
         {preferences, R"({"z":1,"settings":{"physics.g":1}})", "{\n  \"settings\": {},\n  \"z\": 1\n}"},
         {preferences, R"({"b":{"userToken":1},"a":[{"AccountId":1}]})",
          "Nicht übertragbares Feld: AccountId"},
+        {preferences, deep_list, "Konfiguration größer als 1 MiB"},
         {preferences, "[]", "JSON-Objekt erwartet"},
         {hud, R"({"version":3,"hudModules":{}})", "Neuere HUD-Version wird nicht unterstützt"},
         {hud, R"({"version":"3"})", "HUD-Profil ohne Module"},

@@ -78,6 +78,16 @@ struct Field {
     bool null_is_default = false;
     bool left_out = false;
 
+private:
+    // Clang wants it defined before the marks that use it.
+    template <class Change>
+    constexpr Field with(Change change) const {
+        Field copy = *this;
+        change(copy);
+        return copy;
+    }
+
+public:
     /// The struct's initialiser stands in when the key is absent.
     constexpr Field defaulted() const {
         return with([](Field& f) { f.presence = Presence::defaulted; });
@@ -105,14 +115,6 @@ struct Field {
     template <class... Keys>
     constexpr Field also(Keys... keys) const {
         return with([keys...](Field& f) { f.aliases = {std::string_view(keys)...}; });
-    }
-
-private:
-    template <class Change>
-    constexpr Field with(Change change) const {
-        Field copy = *this;
-        change(copy);
-        return copy;
     }
 };
 

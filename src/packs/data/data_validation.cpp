@@ -60,12 +60,29 @@ void check_format(std::string_view path, const json::Value& document, std::size_
     }
 }
 
+/// The blanks that the value gets when it is written indented, at least.
+std::uint64_t indentation_of(const json::Value& value, std::uint64_t depth = 0) {
+    std::uint64_t blanks = 2 * depth;
+    if (const json::Array* items = value.get<json::Array>()) {
+        for (const json::Value& item : *items) blanks += indentation_of(item, depth + 1);
+    } else if (const json::Object* members = value.get<json::Object>()) {
+        for (const auto& [key, inner] : *members) blanks += indentation_of(inner, depth + 1);
+    }
+    return blanks;
+}
+
+void check_settings_size(std::uint64_t size) {
+    if (size > largest_settings) throw Error("Konfiguration größer als 1 MiB");
+}
+
 std::string normalised_json(std::string_view path, std::string_view text) {
     json::Value document = parse_data_json(text);
     if (!document.get<json::Object>()) throw Error("JSON-Objekt erwartet");
     remove_physics_settings(document);
     reject_sensitive_json_keys(document);
     check_format(path, document, text.size());
+    // A long list, nested deeply, would grow a hundredfold.
+    check_settings_size(indentation_of(document));
     return json::write_pretty_json(document);
 }
 
@@ -83,7 +100,7 @@ bool needs_content_validation(std::string_view path, std::uint64_t size) {
     const std::string category = classify_pack_data_path(path);
     if (size > largest_file) throw Error("Datei zu groß");
     if (!is_one_of(category, "hud", "core", "tools", "waypoints", "outfits", "options")) return false;
-    if (size > largest_settings) throw Error("Konfiguration größer als 1 MiB");
+    check_settings_size(size);
     return true;
 }
 

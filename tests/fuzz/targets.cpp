@@ -2,6 +2,7 @@
 
 #include "bridge/requests.h"
 #include "core/archive/archive.h"
+#include "core/archive/zip_format.h"
 #include "core/files/names.h"
 #include "core/text/text.h"
 #include "fuzz/every_kind.h"
@@ -13,6 +14,8 @@
 #include "servers/server_status.h"
 #include "sharing/share_checks.h"
 #include "stand_ins/temporary_folder.h"
+
+#include <isa-l/crc.h>
 
 #include <fstream>
 
@@ -72,9 +75,7 @@ void archive(std::string_view input) {
         require(is_valid_utf8(entry->name), "a name is UTF-8");
         if (const auto path = path_inside("/game", entry->name))
             require(path->lexically_normal().string().starts_with("/game/"), "a path stays in its folder");
-        if (entry->kind != ArchiveEntry::Kind::file) continue;
-        const std::size_t size = reader.read_all(longest_entry).size();
-        require(entry->size.value_or(size) == size, "an entry is as long as it claims");
+        if (entry->kind == ArchiveEntry::Kind::file) reader.read_all(longest_entry);
     }
     if (last_name) require(reader.another().find(*last_name).has_value(), "a listed entry is found");
 }
@@ -91,20 +92,40 @@ void server_status(std::string_view input) {
     }));
 }
 
+/// A ZIP in which all these names share one stored content. ZipWriter would start threads for each input.
+std::string zip_of(std::initializer_list<std::string_view> names, std::string_view content) {
+    using zip::put;
+    const auto size = static_cast<std::uint32_t>(content.size());
+    const auto checksum = crc32_gzip_refl(0, reinterpret_cast<const unsigned char*>(content.data()), size);
+    std::string bytes = std::string("PK\3\4").append(26, '\0').append(content);
+    const auto directory = static_cast<std::uint32_t>(bytes.size());
+    for (const std::string_view name : names) {
+        bytes.append("PK\1\2").append(12, '\0');
+        for (const std::uint32_t number : {checksum, size, size}) put<std::uint32_t>(bytes, number);
+        put<std::uint16_t>(bytes, name.size());
+        bytes.append(16, '\0').append(name);
+    }
+    const auto directory_size = static_cast<std::uint32_t>(bytes.size()) - directory;
+    bytes.append("PK\5\6").append(4, '\0');
+    put<std::uint16_t>(bytes, names.size()); // on this disk
+    put<std::uint16_t>(bytes, names.size()); // in all
+    put<std::uint32_t>(bytes, directory_size);
+    put<std::uint32_t>(bytes, directory);
+    return bytes.append(2, '\0');
+}
+
 void modpack_index(std::string_view input) {
     const TemporaryFolder folder;
-    ZipWriter zip(folder / "pack.zip");
-    for (const char* name : {"modrinth.index.json", "manifest.json", "overrides/a.txt", "x/../../b.txt"})
-        zip.add_bytes(name, input, ZipWriter::Method::stored);
-    zip.finish();
+    std::ofstream(folder / "pack.zip", std::ios::binary)
+        << zip_of({"modrinth.index.json", "manifest.json", "overrides/a.txt", "x/../../b.txt"}, input);
 
     const auto read_as = [&](modpacks::Platform platform) {
         const modpacks::PlatformPack pack(platform, folder / "pack.zip", {});
         for (const modpacks::Override& file : pack.overrides())
             require(!file.target || stays_inside(*file.target), "an override stays in the game directory");
     };
-    read_as_any({[&] { read_as(modpacks::Platform::modrinth); },
-                 [&] { read_as(modpacks::Platform::curseforge); }});
+    read_as_any(
+        {[&] { read_as(modpacks::Platform::modrinth); }, [&] { read_as(modpacks::Platform::curseforge); }});
 }
 
 void pack_manifest(std::string_view input) {

@@ -34,6 +34,7 @@ protected:
     ~BusyProfile() override;
 
     void start();
+    void quit();
     /// Ends the launcher in the middle of whatever it does, and its game, and starts the next one.
     enum class Ending { quit, kill };
     void interrupt(Ending ending);

@@ -76,13 +76,17 @@ void BusyProfile::start() {
     };
 }
 
+void BusyProfile::quit() {
+    launcher->process().close_input();
+    while (!launcher->line().empty()) {
+    }
+    EXPECT_EQ(launcher->end(), 0);
+}
+
 void BusyProfile::interrupt(Ending ending) {
     if (ending == Ending::quit) {
         const auto begin = std::chrono::steady_clock::now();
-        launcher->process().close_input();
-        while (!launcher->line().empty()) {
-        }
-        EXPECT_EQ(launcher->end(), 0);
+        quit();
         const auto taken = std::chrono::steady_clock::now() - begin;
         RecordProperty("milliseconds_to_quit", static_cast<int>(taken / 1ms));
         EXPECT_LT(taken, 15s) << "whatever is held up would take 30 seconds or more";
@@ -220,6 +224,7 @@ void BusyProfile::expect_all_is_well() {
             return entry.filename().native().starts_with('.') && !fs::is_empty(entry, gone);
         });
     })) << "what is left of a deleted profile stays";
+    quit(); // so that nothing changes under the listing
     for (const std::string& path : files_below(data_dir)) {
         EXPECT_THAT(path, Not(ContainsRegex(R"(\.damaged-|journal\.json$)")));
         // A kill may come between the naming of a temporary file and its renaming.
@@ -230,4 +235,5 @@ void BusyProfile::expect_all_is_well() {
             EXPECT_NO_THROW(json::parse(read_file(data_dir / path))) << path;
         }
     }
+    start();
 }

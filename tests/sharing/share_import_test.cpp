@@ -126,6 +126,17 @@ TEST_F(ShareImportTest, RefusesAnArchiveThatIsNotItsPreview) {
                    "Nicht übertragbares Feld: cookie");
 }
 
+TEST_F(ShareImportTest, RefusesSettingsThatIndentingWouldBlowUp) {
+    std::string numbers;
+    for (int count = 0; count < 400'000; ++count) numbers += "0,";
+    const std::string path = "config/torvane_core/preferences.json",
+                      deep = R"({"a":)" + std::string(120, '[') + numbers + "0" + std::string(120, ']') + "}";
+    const json::Value with_deep = manifest_of({listed(path, "core", deep)});
+    expect_refusal(
+        shares.add(with_deep, zip({{head.first, json::write_compact_json(with_deep)}, {"files/" + path, deep}})),
+        "Konfiguration größer als 1 MiB");
+}
+
 TEST_F(ShareImportTest, FetchesNothingThatTheUserHasNotAgreedTo) {
     json::Value share = shares.add(manifest, sound);
     expect_refusal(share, "Profilname, Minecraft- oder Loader-Version ist ungültig/unvollständig", "  ");

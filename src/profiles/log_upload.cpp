@@ -1,5 +1,6 @@
 #include "profiles/log_upload.h"
 
+#include "core/http/decode.h"
 #include "core/services.h"
 #include "core/text/text.h"
 
@@ -98,7 +99,7 @@ std::string upload_log_to_paste_service(http::Web& web, const KnownTokens& token
     const http::Client client{.time_limit = std::chrono::seconds(30)};
     http::Response response = web.send_guarded_request(client, request, stop);
     response.fail_on_error_status();
-    const auto answer = response.json<LogPasteResponse>();
+    const auto answer = http::decode<LogPasteResponse>(response, http::BrokenBody::own_text);
     if (!answer.success) throw Error(answer.error.value_or("Upload fehlgeschlagen"));
     if (answer.url) return *answer.url;
     if (answer.id) return service.view + "/" + *answer.id;

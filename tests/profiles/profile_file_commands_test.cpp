@@ -68,6 +68,8 @@ TEST_F(ProfileFileCommandsTest, UploadALogWithoutItsTokens) {
         {200, R"({"success":true})", "mclo.gs gab keine URL zurück"},
         {200, R"({"success":false,"error":"zu lang"})", "zu lang"},
         {200, R"({"success":false})", "Upload fehlgeschlagen"},
+        {200, "<html>", "error decoding response body"},
+        {200, R"({"success":"yes"})", "error decoding response body"},
         {413, R"({"success":true,"url":"https://x/y"})", "HTTP 413 Payload Too Large"},
     };
     for (const Case& one : cases) {

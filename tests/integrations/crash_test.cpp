@@ -126,6 +126,14 @@ TEST_F(CrashTest, TakesBothLogsAndTheNewestReportOfTheLastGame) {
     EXPECT_EQ(analyze()["category"], "missingDependency");
 }
 
+TEST_F(CrashTest, OneEmptyLineStandsBetweenLogAndReport) {
+    put_report("today.txt", "report");
+    for (const char* text : {"end", "end\n", "end\r\n", "end\n\n", "end\r\n\r\n"}) {
+        put_file(log, text);
+        EXPECT_EQ(upload(), "----- latest.log -----\nend\n\n----- crash-report -----\nreport");
+    }
+}
+
 TEST_F(CrashTest, OfAHugeLogTakesTheWholeLinesOfItsEnd) {
     const auto write_huge_log = [&](const std::string& end) {
         put_file(log, "OutOfMemoryError\n");

@@ -22,7 +22,7 @@ std::optional<std::string> read_last_lines(const fs::path& path, const TokenFile
     const Descriptor file = open_file(path, O_RDONLY | O_NONBLOCK);
     struct stat status {};
     if (fstat(file.number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-    // The byte before the last stretch tells whether that begins with a whole line.
+    // One byte more is read, to see whether the last 8 MiB begin at the start of a line.
     const bool is_cut = status.st_size > longest_text;
     const off_t start = is_cut ? status.st_size - longest_text - 1 : 0;
     if (lseek(file.number(), start, SEEK_SET) < 0) return std::nullopt;
@@ -81,7 +81,12 @@ CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id) {
 
 std::optional<std::string> build_upload_log_text(const CrashLogs& logs) {
     std::vector<std::string> sections;
-    if (!logs.log.empty()) sections.push_back("----- latest.log -----\n" + normalize_line_endings(logs.log));
+    if (!logs.log.empty()) {
+        // Without its last line end, so that an empty last line doesn't widen the gap before the report.
+        std::string_view log = logs.log;
+        if (log.ends_with('\n')) log.remove_suffix(log.ends_with("\r\n") ? 2 : 1);
+        sections.push_back("----- latest.log -----\n" + normalize_line_endings(log));
+    }
     if (logs.report) sections.push_back("----- crash-report -----\n" + normalize_line_endings(*logs.report));
     if (sections.empty()) return std::nullopt;
     return join(sections, "\n\n");

@@ -36,7 +36,7 @@ public:
         check_entry_count();
         std::set<std::string> names;
         while (const std::optional<ArchiveEntry> entry = reader_.next()) {
-            // A path of the greatest length has room below "files/".
+            // The limit on a path's length applies without the "files/" before it.
             const bool is_below_files = entry->name.starts_with(files_folder);
             const std::string path = entry->name.substr(is_below_files ? files_folder.size() : 0);
             validate_relative_path(path);

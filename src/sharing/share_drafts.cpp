@@ -49,11 +49,12 @@ struct Chosen {
     std::optional<FileState> state = {}; // while it lies in the profile, where it may change
 };
 
-/// Puts the form that is stored at `copy`: what goes into the archive is then what was checked.
+/// Checks the file's content and writes the result to `copy`, so that the archive gets exactly what was
+/// checked.
 Chosen take_checked(SharedFile file, const fs::path& source, const fs::path& copy) {
     const std::string original = packs::read_file_capped(source, largest_shared_file);
     file.sizeBytes = original.size();
-    needs_content_check(file); // it may have grown
+    needs_content_check(file); // throws when it has grown too large meanwhile
     const std::string stored = check_share_file_content(file, original);
     // Indented anew, it may be over a limit that the original kept, and would be refused when it is
     // published.

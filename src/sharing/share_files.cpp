@@ -22,7 +22,7 @@ std::size_t level_of(std::string_view path) {
     return static_cast<std::size_t>(std::ranges::count(path, '/')) + 1;
 }
 
-/// Packs refuse more names than shares, which look into each configuration.
+/// A configuration that packs refuse by its name may still be shared, because a share checks its content.
 bool is_harmless_configuration(std::string_view path) {
     if (!path.starts_with("config/") || level_of(path) > deepest_level) return false;
     const std::string lower = to_lower_ascii(path);

@@ -8,7 +8,8 @@
 
 namespace sharing {
 
-/// More is let in than out: what gives away the user's own secrets does no harm in somebody else's share.
+/// Whether a share is imported or prepared. Files that may hold the user's tokens are never shared, but an
+/// imported share may have them.
 enum class Way { in, out };
 
 /// "mods", "configs", "options", ...; nothing for a path that a share must not hold.

@@ -107,7 +107,7 @@ void send_chunks(const ShareOperation& operation, const ShareClient& client, con
     operation.ensure_share_not_cancelled();
 }
 
-/// A cancel comes too late for this.
+/// Can't be cancelled; only the launcher's end stops it.
 Share complete_upload(const ShareOperation& operation, const ShareClient& client, const std::string& upload,
                       const Draft& draft) {
     operation.emit_share_progress("Veröffentlichen", draft.archiveSizeBytes, draft.archiveSizeBytes);
@@ -150,7 +150,8 @@ Share SharePublishing::publish(const ShareOperation& operation, const std::strin
     return share;
 }
 
-/// Whoever cancels because the line is dead doesn't wait for another request over it.
+/// The DELETE is a task of its own and is waited for only briefly: the user may have cancelled because the
+/// connection is dead.
 void SharePublishing::abandon_upload(const ShareOperation& operation, const ShareClient& client,
                                      const std::string& upload) {
     abandoning_ = run_apart(tasks_, [client, upload](std::stop_token quitting) {

@@ -57,7 +57,7 @@ std::string with_service_scope(const std::string& path) {
     return path + separator + "serviceScope=" + TorvaneServices::get().clientId;
 }
 
-/// "." and ".." would lead to another path than the caller meant: the way there resolves them.
+/// An id of "." or ".." would be resolved as in any address, and the request would reach another path.
 void check_path(std::string_view path) {
     for (const std::string_view part : split(path.substr(0, path.find('?')), '/')) {
         if (part == "." || part == "..") throw Error("Ungültige Kennung.");
@@ -127,8 +127,8 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
     });
 }
 
-/// Whoever waited behind an equal request that got no answer fails with it. Else a silent backend would cost
-/// the last in the line the time limits of all before him.
+/// When a request times out, the equal ones that waited behind it fail with it. Otherwise the last of twenty
+/// would wait for twenty time limits.
 http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_token stop) {
     const auto arrival = std::chrono::steady_clock::now();
     const OneAtATime::Turn turn = awaited_.wait_for(request.url, stop);
@@ -172,8 +172,8 @@ http::Response SocialApi::get_answer(const std::string& path, std::stop_token st
     return std::move(*second);
 }
 
-/// After a 401; nothing when the session has ended. The refusal is about those tokens, and the session may
-/// have others by now.
+/// Repeats a GET that was answered with 401. The session is renewed first, unless somebody else has replaced
+/// the refused tokens meanwhile. Gives nothing when the session has ended.
 std::optional<http::Response> SocialApi::get_again(const std::string& path, const SocialTokens& refused,
                                                    std::stop_token stop, http::Admission admission) {
     if (!session_.social_access_token()) return std::nullopt;

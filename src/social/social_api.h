@@ -37,7 +37,7 @@ public:
     SocialApi(SocialSession& session, SessionRenewal& renewal, http::Web& web, const Clock& clock)
         : session_(session), renewal_(renewal), web_(web), clock_(clock) {}
 
-    /// `admission` is for a step of larger work, which rather waits than fails.
+    /// With `awaited`, for a step of larger work, it waits for an equal request instead of being refused.
     template <class T>
     T get(const std::string& path, std::stop_token stop,
           http::Admission admission = http::Admission::refused) {

@@ -48,7 +48,7 @@ struct StoreWallet {
     std::optional<std::uint32_t> totalBonusPercent;
 };
 
-/// Here null says no, while an item without the key says nothing and is written without it.
+/// Unlike the other optional fields, null reads as false. An item without the key is written without it.
 constexpr json::Field purchasable_field() {
     json::Field field = json::field<&StoreItem::purchasable>().left_out_when_empty();
     field.read = [](json::Reader& reader, void* item) {

@@ -132,9 +132,9 @@ TEST_F(ShareImportTest, RefusesSettingsThatIndentingWouldBlowUp) {
     const std::string path = "config/torvane_core/preferences.json",
                       deep = R"({"a":)" + std::string(120, '[') + numbers + "0" + std::string(120, ']') + "}";
     const json::Value with_deep = manifest_of({listed(path, "core", deep)});
-    expect_refusal(
-        shares.add(with_deep, zip({{head.first, json::write_compact_json(with_deep)}, {"files/" + path, deep}})),
-        "Konfiguration größer als 1 MiB");
+    expect_refusal(shares.add(with_deep, zip({{head.first, json::write_compact_json(with_deep)},
+                                              {"files/" + path, deep}})),
+                   "Konfiguration größer als 1 MiB");
 }
 
 TEST_F(ShareImportTest, FetchesNothingThatTheUserHasNotAgreedTo) {

@@ -13,7 +13,7 @@ public:
     /// Takes the first of Discord's sockets that connects, and names the application there.
     DiscordConnection(const Environment& environment, const std::string& client_id, std::stop_token stop);
 
-    /// Returns when Discord has accepted it. One that came too late doesn't spoil the next.
+    /// Returns when Discord has accepted it. A late answer to an earlier call is passed over.
     void set_activity(const json::Value& activity, std::stop_token stop);
 
 private:

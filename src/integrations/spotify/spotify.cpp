@@ -107,7 +107,7 @@ void Spotify::run_spotify_login(std::vector<Descriptor> listeners, const OAuthPa
         note = refusal.what();
         lacks_premium = true;
     } catch (const Error& error) {
-        note = error.what(); // who was signed in before stays so
+        note = error.what(); // an earlier sign-in stays valid
     }
 
     const OneAtATime::Turn turn = turns_.wait_for("", stop);

@@ -33,7 +33,7 @@ private:
     struct SpotifyState {
         std::string note; // for the player: how the last sign-in or poll went
         std::optional<SpotifyCredentials> credentials;
-        bool loaded = false; // the vault has nothing to add
+        bool loaded = false; // the vault need not be read again
         bool login_pending = false;
         std::shared_ptr<Outcome<bool>> login_task;
 
@@ -83,7 +83,7 @@ private:
     OneAtATime turns_; // its one turn guards state_, and is held while Spotify is asked
     SpotifyState state_;
     std::mutex forget_mutex_; // guards what follows, and is held while the vault is written
-    bool forgotten_ = false;  // state_ is still to follow
+    bool forgotten_ = false;  // forget() was called; the next request clears state_
     std::stop_source login_stop_;
 };
 

@@ -1,4 +1,4 @@
-// The file by which the game learns how to reach a shared world. The page has it written after a join and
+// The file that tells the game how to reach a shared world. The page has it written after a join and
 // removed after leaving; only the game reads it.
 #include "social/commands/topics.h"
 

@@ -19,14 +19,15 @@ void add_shared_world_commands(Commands& commands, SocialApi& api);
 void add_relay_file_commands(Commands& commands, const Settings& settings);
 void add_administration_commands(Commands& commands, SocialApi& api);
 
-/// Asks the path with the query as its one piece. A blank query finds nobody and needs no session.
+/// The query takes the place of "{}" in the pattern. A blank query finds nobody and needs no session.
 inline std::vector<SocialUser> search_users(SocialApi& api, std::string_view pattern, std::string_view query,
                                             std::stop_token stop) {
     if (trim(query).empty()) return {};
     return api.get<std::vector<SocialUser>>(api_path(pattern, {query}), std::move(stop));
 }
 
-/// For what the user may have none of. A record that is malformed fails in the reader's own words.
+/// For an answer whose `data` may be null, such as the user's party. The error for a malformed record names
+/// the field.
 template <class T>
 std::optional<T> get_if_any(SocialApi& api, const std::string& path, std::stop_token stop) {
     return json::read_record_value<std::optional<T>>(api.get<json::Value>(path, std::move(stop)));

@@ -11,6 +11,7 @@ int main(int count, char** arguments) {
         {"start", measure_program_start},
         {"profiles", measure_profiles},
         {"records", measure_records},
+        {"installed mods", measure_installed_mods},
         {"modpacks", measure_modpacks},
         {"large modpack", measure_large_modpack},
         {"packs", measure_packs},
@@ -19,6 +20,7 @@ int main(int count, char** arguments) {
         {"first installation", measure_first_installation},
         {"game start", measure_game_start},
         {"sharing", measure_sharing},
+        {"server status", measure_server_status},
     };
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
     for (const std::string_view name : wanted) {

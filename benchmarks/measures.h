@@ -25,6 +25,7 @@ std::string peak_memory(Process& process);
 
 void measure_profiles();
 void measure_sharing();
+void measure_installed_mods();
 void measure_modpacks();
 void measure_large_modpack();
 void measure_packs();
@@ -33,3 +34,4 @@ void measure_records();
 void measure_downloads();
 void measure_first_installation();
 void measure_game_start();
+void measure_server_status();

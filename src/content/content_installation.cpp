@@ -5,8 +5,11 @@
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "content/torvane_records.h"
+#include "core/files/folders.h"
 #include "core/files/names.h"
 #include "core/text/text.h"
+
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -27,6 +30,50 @@ struct ContentInstallation::Placed {
     fs::path path;
     std::uint64_t size;
     OneAtATime::Turn turn;
+};
+
+/// The profile that a file is on its way into. It may be deleted before the file has come.
+class ContentInstallation::Receiver {
+public:
+    /// An id that no profile has is served like any other, and can't be deleted.
+    Receiver(Foundation& base, Profiles& profiles, const std::string& id)
+        : profiles_(profiles), id_(id), was_there_(is_there()), content(base, profiles, id) {}
+    Receiver(Foundation& base, Profiles& profiles, const Profile& profile)
+        : profiles_(profiles), id_(profile.id), was_there_(true),
+          content(base, id_, profiles.resolve_profile_game_dir(profile)) {}
+
+    /// Downloads the file that is to be `target`, and then waits for the game directory's turn.
+    std::pair<http::ReceivedFile, OneAtATime::Turn>
+    receive(const fs::path& target, const std::function<http::ReceivedFile()>& download,
+            std::stop_token stop) const {
+        try {
+            http::ReceivedFile file = download();
+            file.file().flush_to_disk(); // the file that it replaces is about to go
+            OneAtATime::Turn turn = profiles_.take_turns({content.game_dir}, stop);
+            if (!is_deleted()) return {std::move(file), std::move(turn)};
+        } catch (const std::runtime_error&) {
+            if (!is_deleted()) throw;
+        }
+        // The download has made its folders again. They go when they are empty and nobody else plays there.
+        const auto plays_there = [&](const Profile& other) {
+            return resolve_links(profiles_.resolve_profile_game_dir(other)) == resolve_links(content.game_dir);
+        };
+        if (std::ranges::none_of(profiles_.load_profile_store().profiles, plays_there)) {
+            for (const fs::path& folder : {target.parent_path(), content.game_dir}) rmdir(folder.c_str());
+        }
+        throw Error("Profil nicht gefunden");
+    }
+
+private:
+    bool is_there() const { return profiles_.load_profile_store().find(id_) != nullptr; }
+    bool is_deleted() const { return was_there_ && !is_there(); }
+
+    Profiles& profiles_;
+    const std::string id_;
+    const bool was_there_; // asked before the game directory is, so that no deletion falls between
+
+public:
+    const InstalledContent content;
 };
 
 namespace {
@@ -112,18 +159,15 @@ ContentInstallation::Offer ContentInstallation::described_offer_of(const Modrint
 
 // The way into a profile ------------------------------------------------------------------------------------
 
-ContentInstallation::Placed ContentInstallation::install(const Offer& offer, const InstalledContent& into,
-                                                         std::stop_token stop,
-                                                         const std::function<void()>& check_in_turn) {
+ContentInstallation::Placed ContentInstallation::install(const Offer& offer, const Receiver& receiver, std::stop_token stop) {
+    const InstalledContent& into = receiver.content;
     ContentIndexEntry entry = offer.entry;
     entry.folder = content_type(entry.contentType).folder;
     const std::optional<fs::path> target = child_inside(into.game_dir / entry.folder, entry.filename);
     if (!target) throw Error("Ungültiger Dateiname: " + entry.filename);
 
-    http::ReceivedFile file = offer.download(*target, stop);
-    file.file().flush_to_disk(); // the file that it replaces is about to go
-    Placed placed{*target, file.digests().size, profiles_.store.take_turns({into.game_dir}, stop)};
-    if (check_in_turn) check_in_turn();
+    auto [file, turn] = receiver.receive(*target, [&] { return offer.download(*target, stop); }, stop);
+    Placed placed{*target, file.digests().size, std::move(turn)};
     base_.digests.remember(*target, file.keep());
     if (offer.is_described) {
         pass_over_errors([&] { into.index.record_content_index_entries({entry}); });
@@ -145,20 +189,21 @@ DownloadedModpack ContentInstallation::download_modpack(const Offer& offer, std:
 ProfileContentItem ContentInstallation::download_modrinth_mod(const std::string& version_id,
                                                               const std::string& profile_id,
                                                               std::stop_token stop) {
-    return download_into_mods(offer_of(modrinth_.fetch_modrinth_version(version_id, stop)), profile_id, stop);
+    const Receiver receiver(base_, profiles_.store, profile_id);
+    return download_into_mods(offer_of(modrinth_.fetch_modrinth_version(version_id, stop)), receiver, stop);
 }
 
 ProfileContentItem ContentInstallation::download_curseforge_mod(std::uint64_t file_id,
                                                                 const std::string& profile_id,
                                                                 std::stop_token stop) {
-    return download_into_mods(offer_of(curseforge_.fetch_curseforge_file(file_id, stop, no_file_metadata)),
-                              profile_id, stop);
+    const Receiver receiver(base_, profiles_.store, profile_id);
+    return download_into_mods(offer_of(curseforge_.fetch_curseforge_file(file_id, stop, no_file_metadata)), receiver, stop);
 }
 
-ProfileContentItem ContentInstallation::download_into_mods(const Offer& offer, const std::string& profile_id,
+ProfileContentItem ContentInstallation::download_into_mods(const Offer& offer, const Receiver& receiver,
                                                            std::stop_token stop) {
     ProfileContentItem item;
-    item.size = install(offer, InstalledContent(base_, profiles_.store, profile_id), stop).size;
+    item.size = install(offer, receiver, stop).size;
     item.filename = offer.entry.filename;
     item.displayName = offer.entry.title;
     item.contentType = offer.entry.contentType;
@@ -197,10 +242,7 @@ std::optional<DownloadedModpack>
 ContentInstallation::run_file_job(const Offer& offer, const WantedPlace& place, std::stop_token stop) {
     if (offer.entry.contentType == "modpack") return download_modpack(offer, stop);
     if (!place.profile_id) throw Error("Bitte wähle zuerst ein Profil aus.");
-    const auto find_profile = [&] { return profiles_.store.find_profile(*place.profile_id); };
-    const Profile profile = find_profile();
-    install(offer, InstalledContent(base_, profile.id, profiles_.store.resolve_profile_game_dir(profile)),
-            stop, find_profile);
+    install(offer, Receiver(base_, profiles_.store, profiles_.store.find_profile(*place.profile_id)), stop);
     return std::nullopt;
 }
 
@@ -210,7 +252,8 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
                                                           const std::string& filename,
                                                           const std::string& version_id,
                                                           std::stop_token stop) {
-    const InstalledContent installed(base_, profiles_.store, profile_id);
+    const Receiver receiver(base_, profiles_.store, profile_id);
+    const InstalledContent& installed = receiver.content;
     const std::vector<ProfileContentItem> items = installed.list_installed_content();
     const auto old = std::ranges::find_if(
         items, [&](const ProfileContentItem& item) { return item.enabled && item.filename == filename; });
@@ -225,7 +268,7 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
         // It becomes a profile of its own, and replaces nothing in this one.
         import_modpack_(download_modpack(offer, stop), stop);
     } else {
-        const Placed placed = install(offer, installed, stop);
+        const Placed placed = install(offer, receiver, stop);
         remove_old_file(installed, *old, placed.path);
     }
     return offer.entry.filename;
@@ -262,18 +305,16 @@ void ContentInstallation::install_torvane_content(const std::string& project_id,
                                                   const std::string& release_id, const std::string& type,
                                                   const std::string& profile_id, std::stop_token stop) {
     if (project_id.empty()) throw Error("Torvane-Projekt fehlt");
-    const auto find_profile = [&] {
-        const ProfileStore store = profiles_.store.load_profile_store();
-        if (store.find(profile_id) == nullptr) throw Error("Profil fehlt");
-        return *store.find(profile_id);
-    };
-    const Profile profile = find_profile();
+    const ProfileStore store = profiles_.store.load_profile_store();
+    if (store.find(profile_id) == nullptr) throw Error("Profil fehlt");
+    const Profile& profile = *store.find(profile_id);
     if (profiles_.games.is_running_or_starting(profile_id))
         throw Error("Bitte das Zielprofil zuerst beenden");
     const TorvaneCatalogContent release = TorvaneCatalog::checked_release(
         catalog_.fetch_torvane_catalog_content(type, profile.version, stop), project_id, release_id);
 
-    const InstalledContent into(base_, profile_id, profiles_.store.resolve_profile_game_dir(profile));
+    const Receiver receiver(base_, profiles_.store, profile);
+    const InstalledContent& into = receiver.content;
     const ContentIndexEntry entry{release.filename, content_kind_folder(type), "torvane", project_id,
                                   release.name,     release.description,       {},        type};
     const fs::path target = into.game_dir / entry.folder / entry.filename;
@@ -286,10 +327,7 @@ void ContentInstallation::install_torvane_content(const std::string& project_id,
     };
 
     is_there(); // spares a download that would be refused
-    http::ReceivedFile file = catalog_.download_release(release, target, stop);
-    file.file().flush_to_disk();
-    const OneAtATime::Turn turn = profiles_.store.take_turns({into.game_dir}, stop);
-    find_profile();
+    auto [file, turn] = receiver.receive(target, [&] { return catalog_.download_release(release, target, stop); }, stop);
     if (!is_there()) base_.digests.remember(target, file.keep());
     into.index.record_content_index_entries({entry});
     into.remove_replaced_project_files(entry);

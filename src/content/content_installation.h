@@ -10,7 +10,6 @@
 
 namespace content {
 
-class InstalledContent;
 struct ContentIndexEntry;
 struct ProfileContentItem;
 
@@ -59,6 +58,7 @@ public:
 private:
     struct Offer;
     struct Placed;
+    class Receiver;
 
     Offer offer_of(const ModrinthVersion& version) const;
     Offer offer_of(const CurseForgeFile& file) const;
@@ -72,10 +72,9 @@ private:
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,
                                                   std::stop_token stop);
     DownloadedModpack download_modpack(const Offer& offer, std::stop_token stop);
-    ProfileContentItem download_into_mods(const Offer& offer, const std::string& profile_id,
+    ProfileContentItem download_into_mods(const Offer& offer, const Receiver& receiver,
                                           std::stop_token stop);
-    Placed install(const Offer& offer, const InstalledContent& into, std::stop_token stop,
-                   const std::function<void()>& check_in_turn = {});
+    Placed install(const Offer& offer, const Receiver& receiver, std::stop_token stop);
 
     Foundation& base_;
     ProfilesRoom& profiles_;

@@ -56,7 +56,8 @@ public:
         }
         // The download has made its folders again. They go when they are empty and nobody else plays there.
         const auto plays_there = [&](const Profile& other) {
-            return resolve_links(profiles_.resolve_profile_game_dir(other)) == resolve_links(content.game_dir);
+            return resolve_links(profiles_.resolve_profile_game_dir(other)) ==
+                   resolve_links(content.game_dir);
         };
         if (std::ranges::none_of(profiles_.load_profile_store().profiles, plays_there)) {
             for (const fs::path& folder : {target.parent_path(), content.game_dir}) rmdir(folder.c_str());
@@ -159,14 +160,16 @@ ContentInstallation::Offer ContentInstallation::described_offer_of(const Modrint
 
 // The way into a profile ------------------------------------------------------------------------------------
 
-ContentInstallation::Placed ContentInstallation::install(const Offer& offer, const Receiver& receiver, std::stop_token stop) {
+ContentInstallation::Placed ContentInstallation::install(const Offer& offer, const Receiver& receiver,
+                                                         std::stop_token stop) {
     const InstalledContent& into = receiver.content;
     ContentIndexEntry entry = offer.entry;
     entry.folder = content_type(entry.contentType).folder;
     const std::optional<fs::path> target = child_inside(into.game_dir / entry.folder, entry.filename);
     if (!target) throw Error("Ungültiger Dateiname: " + entry.filename);
 
-    auto [file, turn] = receiver.receive(*target, [&] { return offer.download(*target, stop); }, stop);
+    auto [file, turn] = receiver.receive(
+        *target, [&] { return offer.download(*target, stop); }, stop);
     Placed placed{*target, file.digests().size, std::move(turn)};
     base_.digests.remember(*target, file.keep());
     if (offer.is_described) {
@@ -197,7 +200,8 @@ ProfileContentItem ContentInstallation::download_curseforge_mod(std::uint64_t fi
                                                                 const std::string& profile_id,
                                                                 std::stop_token stop) {
     const Receiver receiver(base_, profiles_.store, profile_id);
-    return download_into_mods(offer_of(curseforge_.fetch_curseforge_file(file_id, stop, no_file_metadata)), receiver, stop);
+    return download_into_mods(offer_of(curseforge_.fetch_curseforge_file(file_id, stop, no_file_metadata)),
+                              receiver, stop);
 }
 
 ProfileContentItem ContentInstallation::download_into_mods(const Offer& offer, const Receiver& receiver,
@@ -327,7 +331,8 @@ void ContentInstallation::install_torvane_content(const std::string& project_id,
     };
 
     is_there(); // spares a download that would be refused
-    auto [file, turn] = receiver.receive(target, [&] { return catalog_.download_release(release, target, stop); }, stop);
+    auto [file, turn] = receiver.receive(
+        target, [&] { return catalog_.download_release(release, target, stop); }, stop);
     if (!is_there()) base_.digests.remember(target, file.keep());
     into.index.record_content_index_entries({entry});
     into.remove_replaced_project_files(entry);

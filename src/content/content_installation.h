@@ -72,8 +72,7 @@ private:
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,
                                                   std::stop_token stop);
     DownloadedModpack download_modpack(const Offer& offer, std::stop_token stop);
-    ProfileContentItem download_into_mods(const Offer& offer, const Receiver& receiver,
-                                          std::stop_token stop);
+    ProfileContentItem download_into_mods(const Offer& offer, const Receiver& receiver, std::stop_token stop);
     Placed install(const Offer& offer, const Receiver& receiver, std::stop_token stop);
 
     Foundation& base_;

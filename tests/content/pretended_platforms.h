@@ -8,8 +8,6 @@
 #include "stand_ins/pretended_curseforge.h"
 #include "stand_ins/pretended_modrinth.h"
 
-#include <future>
-
 namespace fs = std::filesystem;
 using json::Array, json::Object, json::Value;
 using Names = std::vector<std::string>;

@@ -1,0 +1,208 @@
+// What lies in a profile: listed, switched, deleted, recognised and checked for updates.
+#include "content/content_fixture.h"
+
+#include <sys/stat.h>
+
+namespace {
+
+class InstalledContentTest : public ContentTest {};
+
+TEST_F(InstalledContentTest, ListsTheMandatoryFirstThenByNameAndOnlyFilesOfTheFoldersKind) {
+    for (const char* path :
+         {"mods/b.jar", "mods/A.JAR.disabled", "mods/z.jar", "mods/notes.txt", "mods/no.zip",
+          "mods/folder.jar/inner.jar", "resourcepacks/c.zip", "shaderpacks/d.zip.disabled"})
+        put_file(dir / path, "12345");
+    put_file(required_list(), R"(["z.jar"])");
+    fs::create_symlink("notes.txt", dir / "mods/link.jar");
+    fs::create_symlink("nothing", dir / "mods/dangling.jar");
+    ASSERT_EQ(mkfifo((dir / "mods/pipe.jar").c_str(), 0600), 0);
+
+    const Value listed = ask("get_installed_mods_local");
+    EXPECT_EQ(rows(listed, {"displayName", "contentType", "enabled", "required", "size"}),
+              (Names{"z mod true true 5", "A mod false false 5", "b mod true false 5",
+                     "c resourcepack true false 5", "d shader false false 5", "link mod true false 5"}));
+    EXPECT_EQ(internet.requests().size(), 0u);
+    // Neither waits for the pipe.
+    EXPECT_EQ(ask("get_installed_mods"), listed);
+    EXPECT_EQ(rows(ask("check_mod_updates"), {"hasUpdate"}), Names(6, "false"));
+}
+
+TEST_F(InstalledContentTest, SwitchesOffAndOnAndDeletes) {
+    put_file(dir / "mods/a.jar", "abc");
+    put_file(dir / "shaderpacks/s.zip.disabled");
+    const Array switched{ask("toggle_mod", {{"filename", "a.jar"}}),
+                         ask("toggle_content", {{"filename", "s.zip.disabled"}, {"contentType", "shader"}})};
+    EXPECT_EQ(rows(switched, {"filename", "enabled", "size", "displayName", "folder"}),
+              (Names{"a.jar.disabled false 3 a mods", "s.zip true 1 s shaderpacks"}));
+    EXPECT_EQ(files_below(dir), (Names{"mods/a.jar.disabled", "shaderpacks/s.zip"}));
+
+    EXPECT_EQ(ask("delete_mod", {{"filename", "a.jar.disabled"}}), Value());
+    EXPECT_EQ(ask("delete_content", {{"filename", "s.zip"}, {"contentType", "shader"}}), Value());
+    EXPECT_EQ(files_below(dir), Names{});
+}
+
+TEST_F(InstalledContentTest, RefusesToSwitchOrDeleteWhatItMustNot) {
+    for (const char* path :
+         {"mods/a.jar", "mods/a.jar.disabled", "mods/r.jar", "mods/notes.txt", "outside.jar"})
+        put_file(dir / path, path);
+    fs::create_symlink("../outside.jar", dir / "mods/link.jar");
+    put_file(required_list(), R"(["r.jar"])");
+    const Names before = files_below(dir);
+
+    const std::string cases[][4] = {
+        {"toggle", "a.jar", "mod", "Eine Datei mit diesem Namen existiert bereits: a.jar.disabled"},
+        {"toggle", "a.jar.disabled", "mod", "Eine Datei mit diesem Namen existiert bereits: a.jar"},
+        {"toggle", "r.jar", "mod", "Torvane-Pflicht-Mods können nicht deaktiviert werden."},
+        {"toggle", "notes.txt", "mod", "Ungültige Inhaltsdatei: muss .jar oder .jar.disabled sein"},
+        {"toggle", "../outside.jar", "mod", "Ungültiger Dateipfad"},
+        {"toggle", "a.jar", "world", "Unbekannter Inhaltstyp: world"},
+        {"delete", "r.jar", "mod", "Torvane-Pflicht-Mods können nicht gelöscht werden."},
+        {"delete", "./r.jar", "mod", "Torvane-Pflicht-Mods können nicht gelöscht werden."},
+        {"delete", "../outside.jar", "mod", "Ungültiger Dateipfad"},
+        {"delete", dir / "outside.jar", "mod", "Ungültiger Dateipfad"},
+        {"delete", "link.jar", "mod", "Ungültiger Dateipfad"},
+        {"delete", "a.jar", "shader", "Inhalt nicht gefunden: a.jar"},
+        {"delete", "a.jar", "modpack", "Modpacks werden als eigenes Profil installiert."}};
+    for (const auto& [verb, filename, type, error] : cases)
+        EXPECT_EQ(ask(verb + "_content", {{"filename", filename}, {"contentType", type}}), error) << filename;
+    EXPECT_EQ(files_below(dir), before);
+    EXPECT_EQ(read_file(dir / "mods/a.jar.disabled"), "mods/a.jar.disabled");
+}
+
+TEST_F(InstalledContentTest, AsksModrinthAndThenCurseForgeAboutTheRest) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    place_modrinth({.id = "O1", .project = "off", .filename = "off.jar.disabled"});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    put_file(dir / "mods/own.jar", "own");
+
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"filename", "source", "projectId", "summary", "iconUrl"}),
+              (Names{"a.jar modrinth alpha About alpha https://cdn.modrinth.com/alpha.png",
+                     "off.jar.disabled null null null null", "own.jar null null null null",
+                     "c.jar curseforge 7 About Project 7 https://media.forgecdn.net/7-small.png"}));
+    EXPECT_EQ(indexed_in(dir), (Names{"a.jar", "c.jar"}));
+    const Value question =
+        json::parse(internet.requests(PretendedCurseForge::api, "/v1/fingerprints").at(0).body);
+    EXPECT_EQ(question.find("fingerprints")->get<Array>()->size(), 2u);
+}
+
+TEST_F(InstalledContentTest, OfAFingerprintTheLowHalfCounts) {
+    // MurmurHash2 with the seed 1 of no bytes; white space doesn't count.
+    const std::uint64_t fingerprint = 1540447798;
+    put_file(dir / "mods/c.jar", " \t\r\n");
+    curseforge.add_file({.id = 1, .project = 7, .filename = "c.jar"});
+    Value file = run("get_curseforge_versions", {{"modId", 7u}}).get<Array>()->at(0);
+    file["fileFingerprint"] = fingerprint + (std::uint64_t(5) << 32);
+    const Object matches{{"exactMatches", Array{Object{{"file", file}}}}};
+    internet.answer(PretendedCurseForge::api, "/v1/fingerprints",
+                    PretendedAnswer{.body = text(Object{{"data", matches}})});
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"title"}), Names{"Project 7"});
+}
+
+TEST_F(InstalledContentTest, MoreProjectsThanTheGuardAdmitsAtOnceAreAllRecognised) {
+    Names projects;
+    for (int number = 10; number < 90; ++number) {
+        const std::string& name = projects.emplace_back("m" + std::to_string(number));
+        place_modrinth({.id = name, .project = name, .filename = name + ".jar"});
+    }
+    // Three at once want more lookups than one host is given.
+    std::vector<std::jthread> calls;
+    for (int i = 0; i < 3; ++i)
+        calls.emplace_back([&] { EXPECT_EQ(rows(ask("get_installed_mods"), {"projectId"}), projects); });
+    calls.clear();
+    EXPECT_EQ(indexed_in(dir, {"projectId"}), projects);
+}
+
+TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesNothing) {
+    for (const std::string name : {"moves", "taken"}) {
+        modrinth.add_project(name, name, "shader");
+        modrinth.add_version({.id = name, .project = name, .filename = name + ".zip"});
+        put_file(dir / "resourcepacks" / (name + ".zip"), jar_of(name));
+    }
+    put_file(dir / "shaderpacks/taken.zip", "mine");
+    modrinth.add_project("stays", "stays", "resourcepack");
+    place_modrinth({.id = "stays", .project = "stays", .filename = "stays.jar"});
+
+    const Value listed = ask("get_installed_mods");
+    EXPECT_THAT(rows(listed, {"folder", "filename", "contentType", "projectId"}),
+                testing::UnorderedElementsAre(
+                    "shaderpacks moves.zip shader moves", "mods stays.jar mod stays",
+                    "resourcepacks taken.zip resourcepack taken", "shaderpacks taken.zip shader null"));
+    EXPECT_EQ(ask("get_installed_mods_local"), listed);
+    EXPECT_EQ(read_file(dir / "shaderpacks/taken.zip"), "mine");
+}
+
+TEST_F(InstalledContentTest, ADamagedIndexIsSetAsideBeforeAnotherIsWritten) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    put_file(dir / ".torvane/content-index.json", "[{damaged");
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"title"}), Names{"alpha"});
+    EXPECT_EQ(indexed_in(dir), Names{"a.jar"});
+    Names kept = files_below(dir / ".torvane");
+    std::erase(kept, "content-index.json");
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(read_file(dir / ".torvane" / kept[0]), "[{damaged");
+}
+
+TEST_F(InstalledContentTest, AnswersThatSayNothingLeaveAFileUnknownUntilTheNextTime) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    const std::string hash = digest_hex(DigestKind::sha512, jar_of("V1"));
+    const auto answer_with = [&](const std::string& body) {
+        internet.answer(PretendedModrinth::api, "/v2/version_files*", PretendedAnswer{.body = body});
+        internet.answer(PretendedCurseForge::api, "/v1/fingerprints", PretendedAnswer{.body = body});
+    };
+    for (const std::string& body :
+         Names{"<html>", "", "null", R"({"data":{"exactMatches":null}})", text(Object{{hash, nullptr}}),
+               text(Object{{hash, Object{{"project_id", "unknown"}}}})}) {
+        answer_with(body);
+        EXPECT_EQ(rows(ask("get_installed_mods"), {"filename", "source"}), Names{"a.jar null"}) << body;
+        EXPECT_EQ(rows(ask("check_mod_updates"), {"hasUpdate"}), Names{"false"}) << body;
+    }
+    EXPECT_EQ(indexed_in(dir), Names{});
+    answer_with(text(Object{{hash, Object{{"project_id", "alpha"}}}}));
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"source"}), Names{"modrinth"});
+}
+
+TEST_F(InstalledContentTest, WhatChangesDuringALookupIsNotRecorded) {
+    modrinth.add_project("alpha", "Alpha");
+    const std::string project = call_text("get_modrinth_mod", {{"projectId", "alpha"}});
+    const std::function<void()> changes[] = {[&] { write_file_atomic(dir / "mods/a.jar", "another mod"); },
+                                             [&] {
+                                                 ask("delete_profile", {{"deleteFiles", true}});
+                                             }};
+    for (const auto& change : changes) {
+        place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+        PretendedService service(internet);
+        service.answer(PretendedModrinth::api, "/v2/project/alpha", [&](const PretendedRequest&) {
+            change();
+            return PretendedAnswer{.body = project};
+        });
+        ask("get_installed_mods");
+        EXPECT_EQ(indexed_in(dir), Names{});
+    }
+    EXPECT_FALSE(fs::exists(dir));
+}
+
+TEST_F(InstalledContentTest, OffersOnlyUpdatesThatFitTheProfile) {
+    place_modrinth({.id = "A1", .project = "a", .filename = "a.jar"});
+    modrinth.add_version({.id = "A2", .project = "a", .filename = "a-2.jar"});
+    place_modrinth({.id = "B1", .project = "b", .filename = "b.jar"});
+    modrinth.add_version({.id = "B2", .project = "b", .filename = "b-2.jar", .loaders = {"forge"}});
+    modrinth.add_version({.id = "B3", .project = "b", .filename = "b-3.jar", .game_versions = {"1.21"}});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    curseforge.add_file({.id = 2, .project = 7, .filename = "c-2.jar"});
+    curseforge.add_file({.id = 3, .project = 7, .filename = "c-3.jar", .game_versions = {"1.20.4", "Forge"}});
+    put_file(dir / "mods/off.jar.disabled");
+    modrinth.add_project("t", "t", "resourcepack"); // is made for no loader
+    for (const char* version : {"T1", "T2"})
+        modrinth.add_version({.id = version, .project = "t", .filename = "t.zip", .loaders = {"minecraft"}});
+    put_file(dir / "resourcepacks/t.zip", jar_of("T1"));
+    ask("get_installed_mods");
+
+    EXPECT_EQ(rows(ask("check_mod_updates"),
+                   {"filename", "hasUpdate", "updateVersionId", "updateVersionName", "projectId"}),
+              (Names{"a.jar true A2 Version A2 a", "b.jar false null null b", "t.zip true T2 Version T2 t",
+                     "c.jar true 2 File 2 7", "off.jar.disabled false null null null"}));
+    EXPECT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"b.jar", "missing.jar"}}}), {"currentHash"}),
+              Names{digest_hex(DigestKind::sha512, jar_of("B1"))});
+}
+
+} // namespace

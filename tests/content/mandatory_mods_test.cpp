@@ -1,0 +1,119 @@
+// The mods that the maker demands of every modded profile.
+#include "content/content_fixture.h"
+
+namespace {
+
+class MandatoryModsTest : public ContentTest {
+protected:
+    /// The number of files that were written.
+    std::string sync(const Array& list) {
+        catalog.set_mandatory_mods(list);
+        return text(ask("inject_mandatory_mods"));
+    }
+    Object file(const std::string& name, const Object& changes = {}) {
+        Object entry = catalog.mandatory_file(name, jar_of(name));
+        for (const auto& [key, value] : changes) entry[key] = value;
+        return entry;
+    }
+    static Object project(const std::string& id) { return {{"modrinthProjectId", id}}; }
+    Names required() const {
+        Names names = json::read_record_text<Names>(read_file(required_list()));
+        std::ranges::sort(names);
+        return names;
+    }
+};
+
+TEST_F(MandatoryModsTest, AreFetchedOnceRepairedAndReplaced) {
+    modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    modrinth.add_version({.id = "beta", .project = "alpha", .filename = "a-beta.jar", .type = "beta"});
+    put_file(dir / "mods/own.jar");
+    const Array list{project("alpha"), file("core.jar"), file("extra.jar", {{"required", false}})};
+    EXPECT_EQ(sync(list), "3");
+    EXPECT_EQ(required(), (Names{"a-1.jar", "core.jar"}));
+    const PretendedRequest question =
+        internet.requests(PretendedCatalog::content, "/api/mandatory-mods").at(0);
+    EXPECT_EQ(question.path, "/api/mandatory-mods?mc_version=1.20.4&loader=fabric");
+    EXPECT_EQ(sync(list), "0");
+
+    put_file(dir / "mods/core.jar", "damaged");
+    EXPECT_EQ(sync(list), "1");
+    EXPECT_EQ(read_file(dir / "mods/core.jar"), jar_of("core.jar"));
+
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    EXPECT_EQ(sync({project("alpha")}), "1");
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "extra.jar", "own.jar"}));
+    EXPECT_EQ(required(), Names{"a-2.jar"});
+}
+
+TEST_F(MandatoryModsTest, OneThatCannotBeHadKeepsItsFileWhileTheOthersAreReplaced) {
+    for (const std::string name : {"lookup", "download", "works"})
+        modrinth.add_version({.id = name + "1", .project = name, .filename = name + "-1.jar"});
+    Array list{project("lookup"), project("download"), project("works"),
+               file("link-1.jar", {{"name", "Link"}})};
+    ASSERT_EQ(sync(list), "4");
+
+    internet.answer(PretendedModrinth::api, "/v2/project/lookup/*", PretendedAnswer{.status = 500});
+    modrinth.add_version({.id = "download2",
+                          .project = "download",
+                          .filename = "download-2.jar",
+                          .file_changes = wrong_sha512()});
+    modrinth.add_version({.id = "works2", .project = "works", .filename = "renamed.jar"});
+    list.back() = file("link-2.jar", {{"name", "Link"}, {"sha256", std::string(64, '0')}});
+    const Names expected{"download-1.jar", "link-1.jar", "lookup-1.jar", "renamed.jar"};
+    for (const char* written : {"1", "0"}) {
+        EXPECT_EQ(sync(list), written);
+        EXPECT_EQ(mods(), expected);
+        EXPECT_EQ(required(), expected);
+    }
+
+    // That no version fits is an answer, and no failure.
+    internet.answer(PretendedModrinth::api, "/v2/project/lookup/*", PretendedAnswer{.body = "[]"});
+    EXPECT_EQ(sync(list), "0");
+    EXPECT_EQ(mods(), (Names{"download-1.jar", "link-1.jar", "renamed.jar"}));
+    EXPECT_EQ(required(), mods());
+}
+
+TEST_F(MandatoryModsTest, FilesWhoseOwnersWereNeverNotedStayOnlyForOneThatFailed) {
+    for (const char* name : {"silent-1.jar", "works-1.jar"}) put_file(dir / "mods" / name);
+    put_file(required_list(), R"(["silent-1.jar","works-1.jar"])");
+    modrinth.add_version({.id = "W2", .project = "works", .filename = "works-2.jar"});
+    EXPECT_EQ(sync({project("silent"), project("works")}), "1");
+    EXPECT_EQ(mods(), (Names{"silent-1.jar", "works-2.jar"}));
+    EXPECT_EQ(required(), mods());
+}
+
+TEST_F(MandatoryModsTest, AnEmptyOrUnreadableListChangesNothing) {
+    ASSERT_EQ(sync({file("core.jar")}), "1");
+    const PretendedAnswer answers[] = {{.body = R"({"mods":[]})"},
+                                       {.body = R"({"mods":null})"},
+                                       {.body = "<html>"},
+                                       {.body = ""},
+                                       {.status = 500},
+                                       {.status = 429}};
+    for (const PretendedAnswer& answer : answers) {
+        internet.answer(PretendedCatalog::content, "/api/mandatory-mods", answer);
+        EXPECT_EQ(text(ask("inject_mandatory_mods")), "0") << answer.status << answer.body;
+        EXPECT_EQ(mods(), Names{"core.jar"});
+        EXPECT_EQ(required(), Names{"core.jar"});
+    }
+}
+
+TEST_F(MandatoryModsTest, NamesFromTheListOrTheRecordReachNothingOutsideMods) {
+    put_file(dir / "options.txt");
+    put_file(required_list(), R"(["../options.txt"])");
+    EXPECT_EQ(sync({file("up", {{"filename", "../../up.jar"}}), file("dots", {{"filename", ".."}}),
+                    file("long", {{"filename", std::string(296, 'x') + ".jar"}})}),
+              "1");
+    EXPECT_EQ(files_below(dir), (Names{"mods/up.jar", "options.txt"}));
+    EXPECT_EQ(required(), Names{"up.jar"});
+}
+
+TEST_F(MandatoryModsTest, AProfileWithoutALoaderHasNone) {
+    id = create_profile("Pur");
+    EXPECT_EQ(sync({file("core.jar")}), "0");
+    EXPECT_EQ(internet.requests().size(), 0u);
+    id = "nobody";
+    EXPECT_EQ(sync({}), "Profil nicht gefunden");
+}
+
+} // namespace

@@ -31,7 +31,7 @@ public:
         chosen.maxConcurrentDownloads = chosen.maxConcurrentWrites = most_parallel;
         settings_.write_settings_file(chosen);
         profile_.id = profile_.name = "p";
-        profile_.version = "1.16.5"; // any Java from 8 to 17 will do
+        profile_.version = "1.20.4"; // for Java 17, which the system has
     }
 
     void prepare() { preparation_.prepare(profile_, {}, {}); }
@@ -69,7 +69,7 @@ void fetch_with_curl(const PretendedInternet& internet, const fs::path& list) {
 void measure_first_installation() {
     TemporaryFolder folder;
     PretendedInternet internet;
-    PretendedMinecraft minecraft(internet, "1.16.5");
+    PretendedMinecraft minecraft(internet);
     std::mt19937 random(1);
     std::uniform_int_distribution<std::size_t> size(1 << 10, 149 << 10); // 300 MB of assets
     for (int i = 0; i < asset_count; ++i)

@@ -2,6 +2,7 @@
 #include "benchmarks/measures.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <iostream>
 #include <string_view>
 #include <vector>
@@ -30,6 +31,7 @@ int main(int count, char** arguments) {
         for (const auto& measure : measures) std::cerr << "  " << measure.first << '\n';
         return 1;
     }
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // each number shows at once, also through a pipe
     for (auto [name, measure] : measures) {
         if (wanted.empty() || std::find(wanted.begin(), wanted.end(), name) != wanted.end()) measure();
     }

@@ -38,7 +38,6 @@ void compare(const std::string& what, const std::string& beside, int rounds,
     double us = median(our_times), them = median(their_times);
     std::printf("%s: %.1f ms; %s: %.1f ms; %.2f times as fast\n", what.c_str(), us, beside.c_str(), them,
                 them / us);
-    std::fflush(stdout);
 }
 
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder) {

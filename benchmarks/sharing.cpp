@@ -3,6 +3,7 @@
 #include "benchmarks/measures.h"
 
 #include "sharing/sharing_player.h"
+#include "stand_ins/error_of.h"
 
 namespace {
 
@@ -40,9 +41,8 @@ void measure_share(SharingPlayer& player, PretendedInternet& internet, Pretended
         player.program->send(R"({"id":2,"command":"profile_share_cancel","args":{"operationId":")" +
                              operation_id + "\"}}\n");
     });
-    player.publish(draft); // the first answer is that of the cancel
-    while (player.program->line().find("Vorgang abgebrochen") == std::string::npos) {
-    }
+    const std::string said = error_of([&] { player.publish(draft); });
+    if (!said.ends_with("Vorgang abgebrochen")) throw std::runtime_error("not cancelled: " + said);
     const std::chrono::duration<double, std::milli> took =
         std::chrono::steady_clock::now() - cancelled.load();
     std::printf("a cancel within a chunk: %.0f ms\n", took.count());

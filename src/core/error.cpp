@@ -22,5 +22,9 @@ void report_lost_exception(std::string_view where) noexcept {
 #ifdef __SANITIZE_THREAD__
 /// Threads that wait for one outcome share its exception. The standard library counts who holds it, but out
 /// of the sanitizer's sight, which then takes the last holder's deletion for a race.
-extern "C" const char* __tsan_default_suppressions() { return "race:exception_ptr::_M_release\n"; }
+// OpenSSL isn't instrumented either: first handshakes side by side are reported where it compares the names
+// of certificates.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:exception_ptr::_M_release\nrace:ASN1_STRING_cmp\n";
+}
 #endif

@@ -2,6 +2,7 @@
 
 #include "core/files/folders.h"
 #include "core/tasks/tasks.h"
+#include "core/text/text.h"
 #include "profiles/profile_in_making.h"
 #include "profiles/whole_copies.h"
 
@@ -22,7 +23,9 @@ Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, con
         constexpr std::size_t copies_at_once = 4;
         for_each_parallel(files, copies_at_once, stop,
                           [&](const FolderEntry& file, const std::stop_token& inner) {
-                              copy_file_to_free_name(mods / file.name, copied_mods / file.name, inner);
+                              with_prefix("mods/" + to_valid_utf8(file.name) + ": ", [&] {
+                                  copy_file_to_free_name(mods / file.name, copied_mods / file.name, inner);
+                              });
                           });
     }
     return copy.store(stop);

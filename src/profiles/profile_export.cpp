@@ -70,7 +70,9 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
     if (options.includeWorlds && is_folder(game_dir / "saves")) {
         for (const FolderEntry& world : list_folder(game_dir / "saves")) {
             const fs::path folder = game_dir / "saves" / world.name;
-            if (world.kind != FolderEntry::Kind::folder || !is_file(folder / "level.dat")) continue;
+            if (world.kind != FolderEntry::Kind::folder) continue;
+            // One that has gone since fails the export when its turn comes.
+            if (!is_file(folder / "level.dat") && is_folder(folder)) continue;
             selection.folders.push_back({folder, "worlds/" + world.name});
             selection.contents.worlds = true;
         }

@@ -114,7 +114,9 @@ std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profi
 
 void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name) {
     check_file_name(world_name);
-    remove_folder(find_world(saves_of(profiles, profile_id), world_name));
+    const fs::path saves = saves_of(profiles, profile_id), world = find_world(saves, world_name);
+    // At once, so that nobody exports or copies what is left of it.
+    remove_large_folder(world, saves, {});
 }
 
 void rename_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,

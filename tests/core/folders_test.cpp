@@ -60,6 +60,18 @@ TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {
     EXPECT_EQ(read_file(folder / "copy2/a/all/elsewhere/two"), "12");
 }
 
+TEST_F(FoldersTest, ListWhatIsRenamedMeanwhile) {
+    const fs::path listed = folder / "listed", one = listed / "one", two = listed / "two";
+    make_file(one);
+    const std::jthread renaming([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            fs::rename(one, two);
+            fs::rename(two, one);
+        }
+    });
+    for (int time = 0; time < 20'000; ++time) ASSERT_FALSE(list_folder(listed).empty()) << time;
+}
+
 TEST_F(FoldersTest, CopyAFileOnlyToAFreeName) {
     make_file(folder / "a", std::string(3'000'000, 'a'));
     make_file(folder / "taken", "mine");

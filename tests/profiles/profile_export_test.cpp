@@ -3,7 +3,10 @@
 #include "core/archive/archive.h"
 #include "core/crypto/crypto.h"
 #include "profiles/duplicate_profile.h"
+#include "profiles/folder_archive.h"
 #include "profiles/profile_fixture.h"
+
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -184,6 +187,48 @@ TEST_F(ProfileExportTest, RefusesBeforeItTouchesTheTarget) {
     EXPECT_EQ(error_of([&] { export_profile_archive(profiles, id, game / "config/new.zip", {}); }), itself);
     EXPECT_EQ(read_file(game / "a.txt"), "x");
     EXPECT_FALSE(fs::exists(game / "config/new.zip"));
+}
+
+TEST_F(ProfileExportTest, TellsWhatGoesBetweenItsListingAndItsTurn) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"file", "saves/file"},
+        {"folder/file", "saves/folder"},
+        {"level2024.dat", "saves/level2024.dat"},
+        // A running game makes and removes these all the time.
+        {"options.txt.tmp", ""},
+        {"map.sqlite-journal", ""},
+        {"level4862919839293484329.dat", ""},
+    };
+    for (auto [file, told] : cases) {
+        make_file(game / "saves" / file);
+        ZipWriter archive(zip);
+        FolderArchive files(archive, TokenFiles(profiles), nullptr, {});
+        const std::string error = error_of([&] {
+            files.add_folder_to_archive(game / "saves", "saves", [&](std::string_view name) {
+                fs::remove_all(game / "saves" / name);
+                return false;
+            });
+        });
+        const std::string expected = "Datei kann nicht exportiert werden: " + std::string(told) +
+                                     " (inzwischen gelöscht oder umbenannt)";
+        EXPECT_EQ(error, *told ? expected : "") << file;
+    }
+}
+
+TEST_F(ProfileExportTest, ADuplicateTellsAModThatHasGone) {
+    for (int number = 0; number < 3000; ++number)
+        make_file(game / "mods" / (std::to_string(number) + ".jar"));
+    std::string error;
+    std::jthread copying([&] { error = error_of([&] { duplicate_profile(profiles, id, "copy"); }); });
+    const auto is_begun = [&] {
+        std::error_code missing;
+        return fs::directory_iterator(data / "profiles", missing) != fs::directory_iterator();
+    };
+    while (!is_begun()) std::this_thread::yield();
+    fs::remove_all(game / "mods");
+    copying.join();
+    EXPECT_TRUE(error.starts_with("mods/")) << error;
+    EXPECT_EQ(profiles.load_profile_store().profiles.size(), 1u);
 }
 
 TEST_F(ProfileExportTest, ADuplicateGetsTheModsAlone) {

@@ -3,6 +3,9 @@
 #include "core/files/files.h"
 #include "stand_ins/launcher_fixture.h"
 
+#include <future>
+#include <thread>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -68,6 +71,38 @@ TEST_F(TravelTest, WhatCannotTravelFailsWithItsName) {
         EXPECT_NE(error.find("region"), std::string::npos) << error;
     EXPECT_FALSE(fs::exists(zip));
     EXPECT_EQ(files_below(game / "saves"), (Files{"W/level.dat", "W/region"}));
+}
+
+TEST_F(TravelTest, WhatGoesDuringTheExportFailsItWithItsName) {
+    const fs::path slow = game / "mods/slow.jar"; // mods are read first
+    const json::Object named{{"profileId", id}, {"worldName", "W"}, {"newName", "New"}};
+    for (const char* command : {"rename_world", "delete_world"}) {
+        put_file(world / "level.dat");
+        put_file(slow);
+        fs::resize_file(slow, 500ull << 30);
+        std::future<std::string> exporting = std::async(std::launch::async, [&] { return export_profile(); });
+        EXPECT_TRUE(eventually([&] { return has_open("/proc/self", slow); }));
+        run(command, named);
+        fs::resize_file(slow, 0);
+        const std::string error = exporting.get();
+        EXPECT_TRUE(error.starts_with("Datei kann nicht exportiert werden: worlds/W ")) << error;
+        EXPECT_FALSE(fs::exists(zip));
+    }
+}
+
+TEST_F(TravelTest, AWorldThatIsBeingDeletedIsNotExportedInHalf) {
+    constexpr std::size_t files = 20'000;
+    for (std::size_t number = 0; number < files; ++number)
+        fs::create_hard_link(world / "level.dat", world / std::to_string(number));
+    // A second name outside shows how far the deletion has come.
+    fs::create_hard_link(world / "level.dat", folder / "witness");
+    const json::Object named{{"profileId", id}, {"worldName", "W"}};
+    std::jthread deleting([&] { run("delete_world", named); });
+    while (fs::hard_link_count(folder / "witness") > files) std::this_thread::yield();
+    EXPECT_EQ(export_world(), "Welt 'W' nicht gefunden.");
+    put_file(world / "level.dat", "new");
+    deleting.join();
+    EXPECT_EQ(files_below(game / "saves"), Files{"W/level.dat"});
 }
 
 TEST_F(TravelTest, TokensStayWhateverLeadsToThem) {

@@ -178,6 +178,14 @@ std::vector<std::string> files_below(const fs::path& folder) {
     return paths;
 }
 
+bool has_open(const fs::path& process, const fs::path& file) {
+    std::error_code gone;
+    for (fs::directory_iterator open(process / "fd", gone), end; !gone && open != end; open.increment(gone)) {
+        if (std::error_code closed; fs::read_symlink(*open, closed) == file) return true;
+    }
+    return false;
+}
+
 bool eventually(const std::function<bool()>& is_true) {
     const auto end = std::chrono::steady_clock::now() + 60s;
     while (!is_true()) {

@@ -97,5 +97,7 @@ protected:
 void put_file(const std::filesystem::path& path, std::string_view content = "x");
 /// The paths of all files below the folder, sorted; none when it is missing.
 std::vector<std::string> files_below(const std::filesystem::path& folder);
+/// Whether the process ("/proc/self") has this file open.
+bool has_open(const std::filesystem::path& process, const std::filesystem::path& file);
 /// Asks again and again, for a minute at most. False when it never came true.
 bool eventually(const std::function<bool()>& is_true);

@@ -27,14 +27,6 @@ std::pair<std::string, std::string> address_of_mod(const std::string& name) {
     return {PretendedCatalog::content, "/files/" + name};
 }
 
-bool has_open(const fs::path& process, const fs::path& path) {
-    std::error_code gone;
-    for (fs::directory_iterator open(process / "fd", gone), end; !gone && open != end; open.increment(gone)) {
-        if (std::error_code closed; fs::read_symlink(*open, closed) == path) return true;
-    }
-    return false;
-}
-
 bool somebody_works_in(const fs::path& path) {
     std::error_code gone;
     return std::ranges::any_of(fs::directory_iterator("/proc"), [&](const fs::directory_entry& process) {

@@ -140,8 +140,10 @@ std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
         if (name == "." || name == ".." || name.starts_with(in_making)) continue;
         struct stat status {};
         if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
-            if (errno == ENOENT) continue; // gone this very moment
-            throw SystemError(errno);
+            if (errno != ENOENT) throw SystemError(errno);
+            // Gone this very moment. It may have another name now, so whoever wants it has to hear of it.
+            status = {};
+            status.st_mode = DTTOIF(found->d_type);
         }
         FolderEntry& entry = entries.emplace_back();
         entry.name = name;
@@ -284,15 +286,17 @@ void remove_large_folder(const std::filesystem::path& folder, const std::filesys
     mkdir(hidden.c_str(), 0700);
     const Descriptor lock(open(hidden.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     flock(lock.number(), LOCK_EX);
-    if (rename(folder.c_str(), moved.c_str()) == 0) {
+    bool is_moved = rename(folder.c_str(), moved.c_str()) == 0;
+    if (is_moved) {
         remove_files_below(hidden, stop);
         std::error_code error;
         std::filesystem::remove_all(moved, error);
         // What can't be removed goes back to where the user finds it.
-        if (error) rename(moved.c_str(), folder.c_str());
+        if (error) is_moved = rename(moved.c_str(), folder.c_str()) != 0;
     }
     rmdir(hidden.c_str());
-    remove_folder(folder);
+    // Otherwise, what has its name now is a new one.
+    if (!is_moved) remove_folder(folder);
 }
 
 // Such a folder is a copy of what lies elsewhere or was to go, and is nobody's any more: whoever works in one

@@ -7,6 +7,7 @@
 #include "core/text/text.h"
 #include "profiles/folder_archive.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -28,6 +29,25 @@ fs::path find_world(const fs::path& saves, const std::string& name) {
         throw Error("Welt '" + name + "' nicht gefunden.");
     }
     return saves / name;
+}
+
+/// The game keeps this file of the world that is played locked. The file alone means nothing: it stays.
+bool is_played(const fs::path& world) {
+    const fs::path file = world / "session.lock";
+    struct stat status {};
+    // To open a pipe or a device would do something to it.
+    if (stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    // Closing a file drops the locks that its own process has by fcntl; this program takes none.
+    const Descriptor opened(open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+/// The game would go on saving under the old name.
+void ensure_not_played(const fs::path& world) {
+    if (!is_played(world)) return;
+    throw Error("Die Welt '" + world.filename().native() + "' wird gerade gespielt. Bitte zuerst beenden.");
 }
 
 /// What an archive's names tell about the world in it.
@@ -115,6 +135,7 @@ std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profi
 void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name) {
     check_file_name(world_name);
     const fs::path saves = saves_of(profiles, profile_id), world = find_world(saves, world_name);
+    ensure_not_played(world);
     // At once, so that nobody exports or copies what is left of it.
     remove_large_folder(world, saves, {});
 }
@@ -134,6 +155,7 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     if (fs::exists(fs::symlink_status(saves / target_name, error))) {
         throw Error("Es existiert bereits eine Welt namens '" + target_name + "'.");
     }
+    ensure_not_played(world);
     fs::rename(world, saves / target_name, error);
     if (error) throw SystemError(error.value());
 }

@@ -1,7 +1,11 @@
 #include "profiles/worlds.h"
 
 #include "core/archive/archive.h"
+#include "core/process.h"
 #include "profiles/profile_fixture.h"
+#include "stand_ins/pretended_game.h"
+
+#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -96,6 +100,51 @@ TEST_F(WorldsTest, AreRenamedAndDeleted) {
     EXPECT_EQ(names(), "Neu|");
     delete_world_folder(profiles, id, "Neu");
     EXPECT_EQ(files(saves), Files{"taken"});
+}
+
+TEST_F(WorldsTest, StayWhereTheyAreWhileTheyArePlayed) {
+    make_world("Insel");
+    make_world("Alt");
+    make_file(saves / "Alt/session.lock"); // left by a game that has ended
+    Process::Options options;
+    options.arguments = {"java", "-cp", pretended_jar("game"), "PretendedGame"};
+    options.folder = saves.parent_path();
+    options.variables = {{"PATH", getenv("PATH")}, {"GAME_WORLD", "Insel"}};
+    options.output = Process::Stream::pipe;
+    options.errors = Process::Stream::nothing;
+    Process game(options);
+    std::string said;
+    for (char piece[4096]; said.find("the game runs") == said.npos;) {
+        const std::size_t count = game.read_output(piece, sizeof piece);
+        ASSERT_GT(count, 0u) << said;
+        said.append(piece, count);
+    }
+
+    const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
+    EXPECT_EQ(error_of([&] { rename_world_folder(profiles, id, "Insel", "Neu"); }), refusal);
+    EXPECT_EQ(error_of([&] { delete_world_folder(profiles, id, "Insel"); }), refusal);
+    rename_world_folder(profiles, id, "Alt", "Neu");
+    delete_world_folder(profiles, id, "Neu");
+    EXPECT_EQ(files(saves), (Files{"Insel/level.dat", "Insel/region/r.0.0.mca", "Insel/session.lock"}));
+
+    leave_game(saves.parent_path());
+    game.wait();
+    rename_world_folder(profiles, id, "Insel", "Neu");
+    EXPECT_EQ(names(), "Neu|");
+}
+
+TEST_F(WorldsTest, CanBeDeletedWhateverTheirLockIs) {
+    const std::pair<const char*, std::function<void(const fs::path&)>> locks[] = {
+        {"a pipe", [](const fs::path& lock) { mkfifo(lock.c_str(), 0600); }},
+        {"a folder", [](const fs::path& lock) { fs::create_directory(lock); }},
+        {"a link to nowhere", [](const fs::path& lock) { fs::create_symlink("nowhere", lock); }},
+    };
+    for (const auto& [kind, make] : locks) {
+        make_world("Insel");
+        make(saves / "Insel/session.lock");
+        EXPECT_EQ(error_of([&] { delete_world_folder(profiles, id, "Insel"); }), "") << kind;
+        EXPECT_TRUE(fs::is_empty(saves)) << kind;
+    }
 }
 
 TEST_F(WorldsTest, AreCopiedBetweenProfiles) {

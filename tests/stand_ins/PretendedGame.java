@@ -3,24 +3,30 @@ import java.io.File;
 import java.io.IOException;
 import java.io.InputStream;
 import java.net.Socket;
+import java.nio.channels.FileChannel;
+import java.nio.channels.FileLock;
 import java.nio.charset.StandardCharsets;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.nio.file.Paths;
+import java.nio.file.StandardOpenOption;
 
 /**
  * What tests start in the game's place. It prints what it was given, one thing a line, and then waits for the file
  * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait. The file "leave" ends only this
  * game, which takes it away. The line in a file "x.ask" goes over the bridge, with the capability in the place of
- * CAPABILITY, and what comes back is put into "x.answer".
+ * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world.
  */
 public final class PretendedGame {
+    private static FileLock played; // the lock ends when nothing refers to it
+
     public static void main(String[] arguments) throws Exception {
         System.err.println("a warning");
         System.out.println("memory: " + Runtime.getRuntime().maxMemory() / (1 << 20) + " MB");
         System.out.println("profile: " + System.getProperty("torvane.profile"));
         System.out.println("folder: " + Paths.get("").toAbsolutePath());
         System.out.println("arguments: " + String.join("|", arguments));
+        if (System.getenv("GAME_WORLD") != null) play(System.getenv("GAME_WORLD"));
         System.out.println("the game runs");
 
         String code = System.getenv("GAME_EXIT");
@@ -37,6 +43,12 @@ public final class PretendedGame {
         }
         System.out.print("the last words");
         System.exit(code == null ? 99 : Integer.parseInt(code.trim()));
+    }
+
+    /** The game holds this lock as long as the world is open, and leaves the file behind. */
+    private static void play(String world) throws IOException {
+        Path file = Paths.get("saves", world, "session.lock");
+        played = FileChannel.open(file, StandardOpenOption.CREATE, StandardOpenOption.WRITE).tryLock();
     }
 
     private static String read(Path file) throws IOException {

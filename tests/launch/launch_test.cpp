@@ -152,12 +152,6 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
 }
 
 TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
-    // Says that it is Java 8, and then runs what it is given.
-    const std::filesystem::path program = data_dir / "java/jre-8/bin/java";
-    write_file_atomic(program, "#!/bin/sh\n"
-                               "[ \"$1\" = -version ] && echo 'java version \"1.8.0_1\"' >&2 && exit\n"
-                               "case $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
-    std::filesystem::permissions(program, std::filesystem::perms(0755));
     PretendedMinecraft old(internet, "b1.7.3");
     make_playable(old);
     old.record["minecraftArguments"] = "${auth_player_name} ${auth_session}";
@@ -165,10 +159,16 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
     const std::string id = create_profile("old", {{"version", "b1.7.3"},
                                                   {"useCustomEnvironmentVariables", true},
                                                   {"gameEnvironmentVariables", "GAME_EXIT=0"}});
-    call("launch_game", player("anna"));
-    launcher().wait_for_work();
-    const std::string log = read_file(game_dir(id) / "logs/latest.log");
-    EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+    const std::filesystem::path program = data_dir / "java/jre-8/bin/java";
+    for (const std::string version : {R"(java version "1.8.0_1")", "none that can be read"}) {
+        write_file_atomic(program, "#!/bin/sh\n[ \"$1\" = -version ] && echo '" + version +
+                                       "' >&2 && exit\ncase $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
+        std::filesystem::permissions(program, std::filesystem::perms(0755));
+        call("launch_game", player("anna"));
+        launcher().wait_for_work();
+        const std::string log = read_file(game_dir(id) / "logs/latest.log");
+        EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+    }
 }
 
 TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {

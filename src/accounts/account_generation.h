@@ -39,13 +39,18 @@ public:
     /// Moved by a sign-out from the maker's service and by the start of another sign-in there.
     SignInCounter maker;
 
-    /// The counter for what services said about the accounts: their link, the Minecraft session. Moved after
-    /// every sign-in, sign-out, switch, disconnect and rejected renewal.
+    /// The counter for what services said about the accounts: the Minecraft session, their link. Moved after
+    /// every sign-in, sign-out and switch, and when Microsoft rejects a renewal.
     std::uint64_t checks() const { return checks_; }
     void void_account_checks() { ++checks_; }
+
+    /// The counter for their link alone. The end of the maker's session moves it, too, but keeps nobody from
+    /// playing.
+    std::uint64_t link_checks() const { return checks_ + ended_sessions_; }
+    void void_link_checks() { ++ended_sessions_; }
 
     void bump_account_generation() { microsoft.cancel(); }
 
 private:
-    std::atomic<std::uint64_t> checks_ = 0;
+    std::atomic<std::uint64_t> checks_ = 0, ended_sessions_ = 0;
 };

@@ -11,6 +11,9 @@
 /// The address of the loader's folder.
 std::string loader_address(ModLoader loader);
 
-/// What lies under this path in the loader's folder. An error status is an http::ErrorStatus.
+/// The answer for this path in the loader's folder, whatever its status.
+http::Response ask_loader_service(http::Web& web, ModLoader loader, const std::string& path,
+                                  std::stop_token stop);
+/// What lies under that path. An error status is an http::ErrorStatus.
 std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::string& path,
                               std::stop_token stop);

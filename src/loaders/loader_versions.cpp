@@ -40,6 +40,16 @@ struct json::Describe<QuiltLoaderEntry> {
 
 namespace {
 
+/// What Fabric's or Quilt's service lists for a game. One that it doesn't know gets an empty list, with an
+/// error's status.
+std::string fetch_list(http::Web& web, ModLoader loader, const std::string& game_version,
+                       std::stop_token stop) {
+    http::Response response = ask_loader_service(web, loader, "/" + percent_encode(game_version), stop);
+    if (response.status() == 400 && trim(response.text()) == "[]") return "[]";
+    response.fail_unless_ok();
+    return response.text();
+}
+
 std::vector<LoaderVersion> list_fabric_versions(const std::string& answer) {
     std::vector<LoaderVersion> versions;
     for (FabricLoaderEntry& entry : json::read_record_text<std::vector<FabricLoaderEntry>>(answer))
@@ -89,7 +99,8 @@ std::string neoforge_version_prefix(const std::string& game_version) {
     return prefix;
 }
 
-/// Those of a repository's versions that begin so, the last one first, without their first characters.
+/// Those of a repository's versions that begin so, without their first characters. They come newest first by
+/// all their numbers ("14.23.5.2860"), as the repositories keep no order that can be relied on.
 std::vector<LoaderVersion> list_repository_versions(const std::string& document, const std::string& prefix,
                                                     std::size_t dropped) {
     std::vector<LoaderVersion> versions;
@@ -98,12 +109,6 @@ std::vector<LoaderVersion> list_repository_versions(const std::string& document,
             versions.push_back({std::string(version.substr(dropped))});
     }
     std::reverse(versions.begin(), versions.end());
-    return versions;
-}
-
-/// Newest first by all their numbers ("14.23.5.2860"): Forge's repository keeps no order that can be relied
-/// on.
-std::vector<LoaderVersion> newest_first(std::vector<LoaderVersion> versions) {
     std::ranges::stable_sort(versions, std::greater(), [](const LoaderVersion& entry) {
         std::vector<std::uint64_t> numbers;
         for (const std::string_view part :
@@ -118,17 +123,15 @@ std::vector<LoaderVersion> newest_first(std::vector<LoaderVersion> versions) {
 
 std::vector<LoaderVersion> list_loader_versions(http::Web& web, ModLoader loader,
                                                 const std::string& game_version, std::stop_token stop) {
-    auto fetch = [&](const std::string& path) { return fetch_loader_text(web, loader, path, stop); };
-    const std::string for_game = "/" + percent_encode(game_version), for_all = "/maven-metadata.xml";
+    auto fetch_all = [&] { return fetch_loader_text(web, loader, "/maven-metadata.xml", stop); };
     const std::string with_game = game_version + "-"; // "1.20.1-47.2.0"
     switch (loader) {
     case ModLoader::vanilla: break;
-    case ModLoader::fabric: return list_fabric_versions(fetch(for_game));
-    case ModLoader::quilt: return list_quilt_versions(fetch(for_game));
-    case ModLoader::forge:
-        return newest_first(list_repository_versions(fetch(for_all), with_game, with_game.size()));
+    case ModLoader::fabric: return list_fabric_versions(fetch_list(web, loader, game_version, stop));
+    case ModLoader::quilt: return list_quilt_versions(fetch_list(web, loader, game_version, stop));
+    case ModLoader::forge: return list_repository_versions(fetch_all(), with_game, with_game.size());
     case ModLoader::neoforge:
-        return list_repository_versions(fetch(for_all), neoforge_version_prefix(game_version), 0);
+        return list_repository_versions(fetch_all(), neoforge_version_prefix(game_version), 0);
     }
     return {};
 }

@@ -49,9 +49,9 @@ void AccountLink::sync_torvane_account_link(Account active, std::stop_token stop
 }
 
 void AccountLink::check_account_link(const Pairing& pairing, std::stop_token quitting) {
-    const std::uint64_t generation = generation_.checks();
+    const std::uint64_t generation = generation_.link_checks();
     std::lock_guard lock(mutex_);
-    if (generation_.checks() != generation) throw Error(overtaken);
+    if (generation_.link_checks() != generation) throw Error(overtaken);
     const bool known = latest_ && latest_->key == pairing.key && latest_->generation == generation &&
                        latest_->expiry > clock_.steady_now();
     if (!known) {
@@ -61,7 +61,7 @@ void AccountLink::check_account_link(const Pairing& pairing, std::stop_token qui
         } catch (const Error& error) {
             failure = error.what();
         }
-        if (generation_.checks() != generation) throw Error(overtaken);
+        if (generation_.link_checks() != generation) throw Error(overtaken);
         const auto lifetime = failure.empty() ? 300s : 5s;
         latest_ = {pairing.key, failure, clock_.steady_now() + lifetime, generation};
     }

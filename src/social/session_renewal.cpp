@@ -103,5 +103,5 @@ void SessionRenewal::end_session(const std::optional<std::string>& refresh_token
             if (saved.socialRefreshToken == refresh_token) saved.socialRefreshToken.reset();
         });
     }
-    generation_.void_account_checks();
+    generation_.void_link_checks();
 }

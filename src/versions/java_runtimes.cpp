@@ -56,12 +56,14 @@ bool fits(const std::optional<JavaRange>& range, std::optional<std::uint32_t> ma
 }
 
 constexpr std::string_view known_versions_file = "java-versions.json";
-constexpr std::uint32_t no_answer = 0; // stands there for a program that hangs
 
 /// None when the file is missing or damaged.
 std::map<std::string, std::uint32_t> read_known_versions(const fs::path& data_dir) {
     using Known = std::map<std::string, std::uint32_t>;
-    return read_json_if_whole<Known>(data_dir / known_versions_file).value_or(Known());
+    Known known = read_json_if_whole<Known>(data_dir / known_versions_file).value_or(Known());
+    // Earlier launchers wrote 0 for a program that took too long, once.
+    std::erase_if(known, [](const auto& entry) { return entry.second == 0; });
+    return known;
 }
 
 /// Differs as soon as there is another program at this path; empty when the file can't be looked at.
@@ -96,12 +98,15 @@ std::optional<std::uint32_t> parse_jre_dir_major(const fs::path& folder) {
     return parse_game_version(std::string_view(name).substr(beginning.size())).major;
 }
 
-std::optional<std::uint32_t> parse_java_version(std::string_view first_line) {
-    const std::vector<std::string_view> parts = split(first_line, '"');
-    if (parts.size() < 3) return {};
-    std::string_view version = parts[1];
-    if (version.size() > 1 && version.starts_with("1.")) version.remove_prefix(2);
-    return parse_game_version(version).major;
+std::optional<std::uint32_t> parse_java_version(std::string_view output) {
+    for (const std::string_view line : split_lines(output)) {
+        const std::vector<std::string_view> parts = split(line, '"');
+        if (parts.size() < 3) continue;
+        std::string_view version = parts[1];
+        if (version.size() > 1 && version.starts_with("1.")) version.remove_prefix(2);
+        if (const std::optional<std::uint32_t> major = parse_game_version(version).major) return major;
+    }
+    return {};
 }
 
 JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment& environment, http::Web& web,
@@ -114,8 +119,8 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
     const std::string file = identity(program);
     if (!file.empty()) {
         std::lock_guard lock(mutex_);
-        if (auto known = known_versions_.find(file); known != known_versions_.end())
-            return known->second == no_answer ? std::nullopt : std::optional(known->second);
+        if (auto known = known_versions_.find(file); known != known_versions_.end()) return known->second;
+        if (too_slow_.contains(file)) return {};
     }
 
     Process::Options options;
@@ -131,12 +136,13 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
         if (starts != nullptr) *starts = false;
         return {};
     }
-    const std::vector<std::string_view> lines = split_lines(run.errors);
-    const std::optional<std::uint32_t> major = lines.empty() ? std::nullopt : parse_java_version(lines[0]);
-    // Every launch would wait again for a program that hangs.
-    if ((major || run.timed_out) && !file.empty()) {
-        std::lock_guard lock(mutex_);
-        known_versions_[file] = major.value_or(no_answer);
+    const std::optional<std::uint32_t> major = parse_java_version(run.errors);
+    if (file.empty()) return major;
+    std::lock_guard lock(mutex_);
+    if (!major) {
+        if (run.timed_out) too_slow_.insert(file);
+    } else {
+        known_versions_[file] = *major;
         try {
             write_json_atomic(data_dir_ / known_versions_file, known_versions_);
         } catch (const Error&) {
@@ -174,8 +180,8 @@ JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, 
         const std::optional<fs::path> program = find_java_in_dir(folder);
         if (!program) continue;
         bool starts = true; // one that doesn't is downloaded anew
-        const std::optional<std::uint32_t> major = java_major_version(*program, stop, &starts);
-        if (starts && fits(range, major.value_or(folder_major))) return {true, *program, major, "bundled"};
+        const std::uint32_t major = java_major_version(*program, stop, &starts).value_or(folder_major);
+        if (starts && fits(range, major)) return {true, *program, major, "bundled"};
     }
     return {};
 }

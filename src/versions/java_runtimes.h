@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <set>
 #include <vector>
 
 /// One runtime as the page sees it.
@@ -70,13 +71,17 @@ private:
 
     /// What a program answered is remembered as long as its file stays the same, beyond our own end, too: a
     /// Java takes its time to start.
-    mutable std::mutex mutex_; // guards known_versions_ and its file
+    mutable std::mutex mutex_; // guards what follows, and the file of the first
     mutable std::map<std::string, std::uint32_t> known_versions_;
+    /// Every launch would wait again for a program that hangs. A busy machine is slow, too, so that the next
+    /// launcher asks once more.
+    mutable std::set<std::string> too_slow_;
 };
 
 /// The Java program in a runtime's folder or in one of the folders directly below it.
 std::optional<std::filesystem::path> find_java_in_dir(const std::filesystem::path& folder);
 /// 17 for a folder called "jre-17".
 std::optional<std::uint32_t> parse_jre_dir_major(const std::filesystem::path& folder);
-/// 17 for a first line like `openjdk version "17.0.2" 2022-01-18`, 8 for "1.8.0_301".
-std::optional<std::uint32_t> parse_java_version(std::string_view first_line);
+/// 17 for a line like `openjdk version "17.0.2" 2022-01-18`, 8 for "1.8.0_301". The system's complaints about
+/// the environment may come before it.
+std::optional<std::uint32_t> parse_java_version(std::string_view output);

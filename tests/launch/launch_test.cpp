@@ -1,5 +1,6 @@
 #include "accounts/vault.h"
 #include "app/launcher.h"
+#include "app/rooms.h"
 #include "core/files/files.h"
 #include "core/http/address.h"
 #include "core/torvane_services.h"
@@ -152,12 +153,6 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
 }
 
 TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
-    // Says that it is Java 8, and then runs what it is given.
-    const std::filesystem::path program = data_dir / "java/jre-8/bin/java";
-    write_file_atomic(program, "#!/bin/sh\n"
-                               "[ \"$1\" = -version ] && echo 'java version \"1.8.0_1\"' >&2 && exit\n"
-                               "case $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
-    std::filesystem::permissions(program, std::filesystem::perms(0755));
     PretendedMinecraft old(internet, "b1.7.3");
     make_playable(old);
     old.record["minecraftArguments"] = "${auth_player_name} ${auth_session}";
@@ -165,32 +160,64 @@ TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {
     const std::string id = create_profile("old", {{"version", "b1.7.3"},
                                                   {"useCustomEnvironmentVariables", true},
                                                   {"gameEnvironmentVariables", "GAME_EXIT=0"}});
-    call("launch_game", player("anna"));
-    launcher().wait_for_work();
-    const std::string log = read_file(game_dir(id) / "logs/latest.log");
-    EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+    const std::filesystem::path program = data_dir / "java/jre-8/bin/java";
+    for (const std::string version : {R"(java version "1.8.0_1")", "none that can be read"}) {
+        write_file_atomic(program, "#!/bin/sh\n[ \"$1\" = -version ] && echo '" + version +
+                                       "' >&2 && exit\ncase $1 in @*) exit 7;; esac\nexec java \"$@\"\n");
+        std::filesystem::permissions(program, std::filesystem::perms(0755));
+        call("launch_game", player("anna"));
+        launcher().wait_for_work();
+        const std::string log = read_file(game_dir(id) / "logs/latest.log");
+        EXPECT_NE(log.find("arguments: anna|token:token-of-anna:anna|--width"), std::string::npos) << log;
+    }
 }
 
-TEST_F(LaunchTest, FriendsSeeTheGameAndItKnowsThem) {
-    PretendedTorvane torvane(internet);
-    const std::string token = torvane.refresh_token_of("anna");
-    Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
-        saved.socialRefreshToken = token;
-    });
-    call("social_connect");
+class ConnectedLaunchTest : public LaunchTest {
+protected:
+    ConnectedLaunchTest() {
+        const std::string token = torvane.refresh_token_of("anna");
+        Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
+            saved.socialRefreshToken = token;
+        });
+        call("social_connect");
+    }
+
+    PretendedTorvane torvane{internet};
+    const std::string social_host = http::Address::parse(TorvaneServices::get().social).host;
+};
+
+TEST_F(ConnectedLaunchTest, FriendsSeeTheGameAndItKnowsThem) {
     const std::string id = create_profile("p");
     call("launch_game", player("anna"));
     const json::Value session = json::parse(read_file(game_dir(id) / ".torvane/session.json"));
     EXPECT_TRUE(session.text_at("jwt").starts_with("access-token-"));
 
-    const std::string host = http::Address::parse(TorvaneServices::get().social).host;
-    const auto told = [&] { return internet.requests(host, "/api/me/activity"); };
+    const auto told = [&] { return internet.requests(social_host, "/api/me/activity"); };
     for (int i = 0; i < 1000 && told().empty(); ++i) sleep_for(std::chrono::milliseconds(10), {});
     ASSERT_EQ(told().size(), 1u);
     EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
     call("kill_game");
     launcher().wait_for_work();
     EXPECT_EQ(told().back().method, "DELETE");
+}
+
+TEST_F(ConnectedLaunchTest, TheEndOfTheMakersSessionKeepsNobodyFromPlaying) {
+    torvane.expire_access_tokens();
+    internet.answer(social_host, "/api/oauth/token",
+                    PretendedAnswer{.status = 400, .body = R"({"error":"invalid_grant"})"});
+    // Microsoft's answer comes when the session has just ended.
+    const AccountGeneration& generation = launcher().rooms().accounts.generation;
+    const std::uint64_t before = generation.link_checks();
+    PretendedService service(internet);
+    service.answer("api.minecraftservices.com", "/minecraft/profile", [&](const PretendedRequest&) {
+        EXPECT_TRUE(eventually([&] { return generation.link_checks() != before; }));
+        return PretendedAnswer{.body = R"({"id":"anna"})"};
+    });
+
+    const std::string id = create_profile("p");
+    EXPECT_EQ(call("launch_game", player("anna")).text_at("profileName"), "p");
+    EXPECT_FALSE(std::filesystem::exists(game_dir(id) / ".torvane/session.json"));
+    call("kill_game");
 }
 
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {

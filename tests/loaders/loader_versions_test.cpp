@@ -6,6 +6,11 @@ namespace {
 
 class LoaderVersionsTest : public LoadersTest {
 protected:
+    LoaderVersionsTest() {
+        // Both services say so of a game that they don't know.
+        serve("meta.fabricmc.net", "/v2/versions/loader/*", "[]", 400);
+        serve("meta.quiltmc.org", "/v3/versions/loader/*", "[]", 400);
+    }
     std::string list(const std::string& loader, const std::string& game_version) {
         return call("get_loader_versions", {{"gameVersion", game_version}, {"loader", loader}});
     }
@@ -37,8 +42,9 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
                        "<version>1.20.1-47.2.1</version><version>1.7.10-10.13-1.7.10</version>"
                        "<version>1.12.2-14.23.5.2860</version><version>1.12.2-14.23.5.999</"
                        "version><version>1.12.2-14.23.5.2859</version><version>1.20.1-",
-                       "<version>20.4.0-beta</version><version>21.0.1</version><version>20.4.237</version>"
-                       "<version>26.1.0.5</version><version>26.1.1.7</version>");
+                       "<version>20.4.237</version><version>21.0.1</version><version>20.4.0-beta</version>"
+                       "<version>20.4.80-beta</version><version>26.1.0.5</version>"
+                       "<version>26.1.1.7</version>");
     struct Case {
         std::string loader, game_version;
         std::vector<std::string> versions;
@@ -48,12 +54,14 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
              {"forge", "1.7.10", {"10.13-1.7.10"}},
              {"forge", "1.12.2", {"14.23.5.2860", "14.23.5.2859", "14.23.5.999"}},
              {"forge", "99", {}},
-             {"neoforge", "1.20.4", {"20.4.237", "20.4.0-beta"}},
+             {"neoforge", "1.20.4", {"20.4.237", "20.4.80-beta", "20.4.0-beta"}},
              {"neoforge", "1.21", {"21.0.1"}},
              {"neoforge", "26.1", {"26.1.0.5"}},
              {"neoforge", "26.1.1", {"26.1.1.7"}},
              {"neoforge", "24w14a", {}},
              {"neoforge", "1", {}},
+             {"fabric", "1.8.9", {}},
+             {"quilt", "1.8.9", {}},
          }) {
         std::vector<LoaderVersion> expected;
         for (const std::string& version : c.versions) expected.push_back({version});
@@ -68,9 +76,13 @@ TEST_F(LoaderVersionsTest, ListsThemInTheOrderOfTheirLoader) {
 TEST_F(LoaderVersionsTest, FailsWhenItsServiceDoes) {
     serve("meta.quiltmc.org", "/v3/versions/loader/1.20.1", "<html>", 503);
     serve("meta.fabricmc.net", "/v2/versions/loader/1.20.1", "<html>");
+    serve("meta.fabricmc.net", "/v2/versions/loader/1.20.2", R"({"error":"?"})", 400);
+    serve("meta.fabricmc.net", "/v2/versions/loader/1.20.3", "[]", 500);
     serve("maven.minecraftforge.net", "/net/minecraftforge/forge/maven-metadata.xml", "<html>", 502);
     EXPECT_EQ(list("quilt", "1.20.1"), "HTTP 503 Service Unavailable");
     EXPECT_EQ(list("fabric", "1.20.1"), "expected value at line 1 column 1");
+    EXPECT_EQ(list("fabric", "1.20.2"), "HTTP 400 Bad Request");
+    EXPECT_EQ(list("fabric", "1.20.3"), "HTTP 500 Internal Server Error");
     EXPECT_EQ(list("forge", "1.20.1"), "HTTP 502 Bad Gateway");
 }
 

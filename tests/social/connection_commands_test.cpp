@@ -98,12 +98,12 @@ TEST_F(ConnectionCommandsTest, SignsOutAfterARestart) {
 
 TEST_F(ConnectionCommandsTest, SigningOutEndsTheActivityAndSucceedsWithoutANetwork) {
     connect();
-    const std::uint64_t checks = generation.checks();
+    const std::uint64_t checks = generation.link_checks();
     EXPECT_EQ(call_text("social_disconnect"), "null");
     EXPECT_EQ(requests("/me/activity"), 1u);
     EXPECT_EQ(call_text("social_is_connected"), "false");
     EXPECT_EQ(stored_refresh_token(), std::nullopt);
-    EXPECT_NE(generation.checks(), checks);
+    EXPECT_NE(generation.link_checks(), checks);
 
     connect();
     internet.unplug();

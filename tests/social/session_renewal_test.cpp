@@ -38,13 +38,13 @@ TEST_F(SessionRenewalTest, ARejectedTokenEndsTheSession) {
     connect();
     const std::string profile = create_profile("one");
     session.write_game_session_export(game_dir(profile), nullptr);
-    const std::uint64_t checks = generation.checks();
+    const std::uint64_t checks = generation.link_checks();
     answer_token({.status = 400, .body = R"({"error":"invalid_grant"})"});
     EXPECT_EQ(renew(stored_refresh_token().value()), expired);
     EXPECT_EQ(session.social_access_token(), std::nullopt);
     EXPECT_EQ(stored_refresh_token(), std::nullopt);
     EXPECT_FALSE(std::filesystem::exists(game_dir(profile) / ".torvane" / "session.json"));
-    EXPECT_NE(generation.checks(), checks);
+    EXPECT_NE(generation.link_checks(), checks);
     EXPECT_NE(logged().find("[session] NERRIT-Refresh abgelehnt, lokale Sitzung wird verworfen "
                             "(Neuanmeldung nötig)\n"),
               std::string::npos);

@@ -35,8 +35,9 @@ TEST_F(JavaTest, ReadsVersions) {
         {R"(openjdk version "21" 2023-09-19)", 21},
         {R"(openjdk version "21-ea" 2023)", {}},
         {R"(openjdk version "17)", {}},
+        {"a \"library\" is missing\nopenjdk version \"17.0.2\"\nBuild \"5\"", 17},
         {"", {}}};
-    for (const auto& [line, major] : cases) EXPECT_EQ(parse_java_version(line), major) << line;
+    for (const auto& [output, major] : cases) EXPECT_EQ(parse_java_version(output), major) << output;
 }
 
 TEST_F(JavaTest, FindsTheFirstThatFits) {
@@ -50,7 +51,7 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
 
     EXPECT_EQ(find(any_99), folder / "home/bin/java");
     EXPECT_EQ(find(JavaRange{97, 98}), own / "jre-97/jdk-97.0.1+9-jre/bin/java");
-    EXPECT_EQ(find(JavaRange{94, 94}), own / "jre-94/bin/java"); // by its folder's name
+    EXPECT_EQ(java.find_java(JavaRange{94, 94}).version, 94u); // by its folder's name
     for (std::uint32_t major : {93, 95, 96}) {
         EXPECT_EQ(
             error_of([&] {
@@ -76,24 +77,34 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
     std::filesystem::last_write_time(program, time);
     JavaRuntimes next(data, environment, web, events);
     EXPECT_EQ(next.detect_java_status().version, 92u);
+
+    // Launchers before this one wrote 0 for a program that took too long.
+    const std::filesystem::path known = data / "java-versions.json";
+    json::Value remembered = json::parse(read_file(known));
+    for (auto& entry : *remembered.get<json::Object>()) entry.second = 0u;
+    write_file_atomic(known, json::write_compact_json(remembered));
+    JavaRuntimes updated(data, environment, web, events);
+    EXPECT_EQ(updated.detect_java_status().version, 91u);
 }
 
-TEST_F(JavaTest, WaitsOnceForOneThatHangs) {
+TEST_F(JavaTest, ALauncherWaitsOnceForOneThatHangs) {
     environment.variables["JAVA_HOME"] = folder / "home";
     install_program(folder / "home", "echo run >> " + (folder / "runs").string() + "; sleep 1000");
     install_java(own / "jre-99", "99");
-    for (int launcher = 0; launcher < 2; ++launcher) {
+    for (const char* runs : {"run\n", "run\nrun\n"}) {
         JavaRuntimes hasty(data, environment, web, events, std::chrono::milliseconds(500));
         EXPECT_EQ(hasty.find_java_executable(any_99).path, own / "jre-99/bin/java");
         EXPECT_EQ(hasty.detect_java_status().version, std::nullopt);
+        EXPECT_EQ(read_file(folder / "runs"), runs);
     }
-    EXPECT_EQ(read_file(folder / "runs"), "run\n");
     install_java(folder / "home", "99.0.1"); // mended
     EXPECT_EQ(find(any_99), folder / "home/bin/java");
 }
 
 TEST_F(JavaTest, AsksARealJava) {
-    environment.variables["JAVA_TOOL_OPTIONS"] = "-Dx=y"; // Java mentions it before its version
+    // Java and the system's loader mention these before the version.
+    environment.variables["JAVA_TOOL_OPTIONS"] = "-Dx=y";
+    environment.variables["LD_PRELOAD"] = "/no/such/library.so";
     const JavaRuntimeInfo found = java.find_java_executable(JavaRange{8, {}});
     EXPECT_TRUE(found.found);
     EXPECT_GE(found.version.value_or(0), 8u);

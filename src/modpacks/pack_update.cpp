@@ -11,6 +11,8 @@
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
 
+#include <algorithm>
+
 namespace fs = std::filesystem;
 
 namespace modpacks {
@@ -21,6 +23,12 @@ ExternalPackState source_to_update(const Context& context, const fs::path& game_
     if (!source) throw Error("Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
     if (!platform_named(source->source)) throw Error("Unbekannte Modpack-Quelle");
     return std::move(*source);
+}
+
+void add_missing(std::vector<std::string>& paths, const std::vector<std::string>& more) {
+    const std::set<std::string> known(paths.begin(), paths.end());
+    std::copy_if(more.begin(), more.end(), std::back_inserter(paths),
+                 [&](const std::string& path) { return !known.contains(path); });
 }
 
 /// One update, from the moment at which the new version's archive is there.
@@ -160,9 +168,14 @@ relink_profile_modpack(const Context& context, const std::string& profile_id, st
         context.profiles.find_profile_with_game_dir(profile_id); // throws the right text for an unknown id
         // The files tell which version it is: no update may change them meanwhile.
         const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-        const std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
+        std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
         if (!found) return std::nullopt;
-        pack_source_store(context.base, work.game_dir).write(*found);
+        pack_source_store(context.base, work.game_dir).change([&](ExternalPackState& stored) {
+            // An update may have written what the version that was found doesn't have.
+            if (stored.source == found->source && stored.projectId == found->projectId)
+                add_missing(found->managedPaths, stored.managedPaths);
+            stored = std::move(*found);
+        });
     }
     return check_modpack_update(context, profile_id, stop);
 }

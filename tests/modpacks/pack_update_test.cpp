@@ -240,4 +240,15 @@ TEST_F(PackUpdateTest, RelinkingTakesTheVersionWithTheMostFilesInTheProfile) {
     EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
 }
 
+TEST_F(PackUpdateTest, RelinkingToTheSamePackForgetsNothingThatItsUpdatesWrote) {
+    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}));
+    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2")}));
+    update();
+    EXPECT_EQ(for_profile("relink_profile_modpack").text_at("currentVersion"), "V1")
+        << "the only version whose archive is kept";
+    publish_mrpack("V3", mrpack({listed("mods/a3.jar", "a3")}));
+    update();
+    EXPECT_EQ(files(), Names{"mods/a3.jar"});
+}
+
 } // namespace

@@ -4,6 +4,7 @@
 #include "core/text/text.h"
 #include "modpacks/maker_packs.h"
 #include "modpacks/managed_files.h"
+#include "modpacks/mod_archives.h"
 #include "modpacks/pack_placement.h"
 #include "modpacks/pack_releases.h"
 #include "modpacks/pack_search.h"
@@ -43,6 +44,7 @@ public:
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = claim_files(stop);
         PackPlacement placement(context_, pack_.archive, claim_overrides(), work_.game_dir);
+        find_addresses(files, stop);
         progress_.total = files.size();
 
         // Should the launcher be killed from here on, the next update knows what may be the pack's.
@@ -88,6 +90,23 @@ private:
             if (managed_.claim(*each.target)) overrides.push_back(std::move(each));
         }
         return overrides;
+    }
+
+    /// Throws for a required file that has to come and that nobody can fetch: once the first file is written,
+    /// that would leave the profile between two versions.
+    void find_addresses(const std::vector<ListedFile>& files, std::stop_token stop) {
+        if (from_modrinth_) return; // its index has them all
+        std::vector<std::string> targets;
+        for (const ListedFile& file : files) targets.push_back(file.target);
+        const auto find_address = [&](std::size_t index, std::stop_token inner) {
+            const ListedFile& file = files[index];
+            if (may_fail(file) || !managed_.may_write(file.target)) return;
+            if (!trim(file.on_curseforge->downloadUrl.value_or("")).empty()) return;
+            if (!has_digest(context_.base.digests, work_.game_dir / file.target, file.digest, inner))
+                context_.content.curseforge_files.ensure_obtainable(*file.on_curseforge, inner);
+        };
+        place_side_by_side(targets, context_.content.access.download_concurrency_limit(16), stop,
+                           find_address);
     }
 
     void place(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {

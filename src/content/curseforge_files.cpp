@@ -121,6 +121,11 @@ std::optional<fs::path> CurseForgeFiles::verified_manual_curseforge_file(const C
     }
 }
 
+void CurseForgeFiles::ensure_obtainable(CurseForgeFile& file, std::stop_token stop) const {
+    if (!verified_manual_curseforge_file(file, stop))
+        file.downloadUrl = curseforge_.fetch_curseforge_download_url(file, stop);
+}
+
 CurseForgeManualDownload CurseForgeFiles::build_curseforge_manual_download(const CurseForgeFile& file,
                                                                            std::stop_token stop) const {
     const CurseForgeMod project = curseforge_.fetch_curseforge_mod(file.modId, stop);
@@ -131,11 +136,10 @@ CurseForgeManualDownload CurseForgeFiles::build_curseforge_manual_download(const
 
 std::optional<CurseForgeManualDownload>
 CurseForgeFiles::prepare_curseforge_manual_download(std::uint64_t file_id, std::stop_token stop) const {
-    const CurseForgeFile file = curseforge_.fetch_curseforge_file(file_id, stop);
+    CurseForgeFile file = curseforge_.fetch_curseforge_file(file_id, stop);
     validate_curseforge_file_name(file.fileName);
-    if (verified_manual_curseforge_file(file, stop)) return std::nullopt;
     try {
-        curseforge_.fetch_curseforge_download_url(file, stop);
+        ensure_obtainable(file, stop);
         return std::nullopt;
     } catch (const NoDownloadUrl&) {
         return build_curseforge_manual_download(file, stop);

@@ -37,6 +37,9 @@ public:
     /// That path, when a copy of the published size and SHA-1 lies there.
     std::optional<std::filesystem::path> verified_manual_curseforge_file(const CurseForgeFile& file,
                                                                          std::stop_token stop) const;
+    /// Throws NoDownloadUrl when there is neither such a copy nor an address. Where an address was needed,
+    /// the record has it afterwards.
+    void ensure_obtainable(CurseForgeFile& file, std::stop_token stop) const;
     /// Asks for the project's page, and throws unless that is on CurseForge's own site.
     CurseForgeManualDownload build_curseforge_manual_download(const CurseForgeFile& file,
                                                               std::stop_token stop) const;

@@ -14,17 +14,22 @@ namespace fs = std::filesystem;
 namespace modpacks {
 namespace {
 
+/// What the player has to fetch himself, and where the pack wants it.
+struct FilesByHand {
+    std::vector<content::CurseForgeManualDownload> downloads;
+    std::set<std::string> targets;
+};
+
 /// Sees to it that every file has an address or a copy fetched by hand. Takes the others off the list, and
 /// gives those of them that the player can fetch.
-std::vector<content::CurseForgeManualDownload>
-take_manual_downloads(const content::Room& content, std::vector<ListedFile>& files, std::stop_token stop) {
+FilesByHand take_manual_downloads(const content::Room& content, std::vector<ListedFile>& files,
+                                  std::stop_token stop) {
     std::vector<std::optional<content::CurseForgeManualDownload>> manual(files.size());
     const auto find_address = [&](std::size_t index, std::stop_token inner) {
         if (!files[index].on_curseforge) return;
         content::CurseForgeFile& file = *files[index].on_curseforge;
-        if (content.curseforge_files.verified_manual_curseforge_file(file, inner)) return;
         try {
-            file.downloadUrl = content.curseforge.fetch_curseforge_download_url(file, inner);
+            content.curseforge_files.ensure_obtainable(file, inner);
         } catch (const content::NoDownloadUrl&) {
             try {
                 manual[index] = content.curseforge_files.build_curseforge_manual_download(file, inner);
@@ -35,13 +40,15 @@ take_manual_downloads(const content::Room& content, std::vector<ListedFile>& fil
     };
     run_parallel(files.size(), content.access.download_concurrency_limit(16), stop, find_address);
 
-    std::vector<content::CurseForgeManualDownload> by_hand;
+    FilesByHand by_hand;
     std::vector<ListedFile> others;
     for (std::size_t index = 0; index < files.size(); ++index) {
-        if (manual[index])
-            by_hand.push_back(std::move(*manual[index]));
-        else
+        if (!manual[index]) {
             others.push_back(std::move(files[index]));
+            continue;
+        }
+        by_hand.downloads.push_back(std::move(*manual[index]));
+        if (!files[index].fault) by_hand.targets.insert(std::move(files[index].target));
     }
     files = std::move(others);
     return by_hand;
@@ -55,7 +62,10 @@ public:
           work_(begin_profile(context, wish.job, profile_name(), pack.game_version, pack.loader, stop)),
           progress_(context.base.events, import_event, work_.profile.id, wish.job.id) {}
 
-    ModpackImportResult run(const std::vector<ListedFile>& files, std::stop_token stop) {
+    /// The files by hand are recorded as the pack's now: nobody tells when the player has put them in place.
+    ModpackImportResult run(const std::vector<ListedFile>& files, FilesByHand by_hand, std::stop_token stop) {
+        result_.manualDownloads = std::move(by_hand.downloads);
+        managed_ = std::move(by_hand.targets);
         result_.profileId = work_.profile.id;
         result_.profileName = work_.profile.name;
         progress_.total = pack_.file_count();
@@ -80,7 +90,7 @@ public:
                         wish_.origin->projectId,
                         wish_.origin->versionId,
                         result_.profileName,
-                        {written_.begin(), written_.end()}});
+                        {managed_.begin(), managed_.end()}});
         }
         progress_.done("Abgeschlossen");
         result_.failedFiles = {failures_.begin(), failures_.end()};
@@ -127,7 +137,7 @@ private:
         else
             progress_.count(split(file.target, '/').front(), file.name);
         const std::lock_guard lock(mutex_);
-        written_.insert(file.target);
+        managed_.insert(file.target);
         ++result_.modsInstalled;
     }
 
@@ -137,7 +147,7 @@ private:
         for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
             try {
                 placement.place_override(index, stop);
-                written_.insert(*placement.overrides()[index].target);
+                managed_.insert(*placement.overrides()[index].target);
                 ++result_.overridesCopied;
             } catch (const Error& error) {
                 failures_.insert(error.what());
@@ -153,7 +163,7 @@ private:
     Progress progress_;
 
     std::mutex mutex_; // guards what follows while the files come
-    std::set<std::string> written_, failures_;
+    std::set<std::string> managed_, failures_;
     ModpackImportResult result_;
 };
 
@@ -161,7 +171,7 @@ private:
 
 ModpackImportResult import_mrpack_file(const Context& context, const ImportWish& wish, std::stop_token stop) {
     const PlatformPack pack(Platform::modrinth, wish.archive, stop);
-    return Import(context, wish, pack, stop).run(pack.list_files(context.content.curseforge, stop), stop);
+    return Import(context, wish, pack, stop).run(pack.list_files(context.content.curseforge, stop), {}, stop);
 }
 
 ModpackImportResult import_curseforge_zip(const Context& context, const ImportWish& wish,
@@ -171,11 +181,8 @@ ModpackImportResult import_curseforge_zip(const Context& context, const ImportWi
     const PlatformPack pack(Platform::curseforge, wish.archive, stop);
     context.content.access.require_curseforge_key();
     std::vector<ListedFile> files = pack.list_files(context.content.curseforge, stop);
-    std::vector<content::CurseForgeManualDownload> by_hand =
-        take_manual_downloads(context.content, files, stop);
-    ModpackImportResult result = Import(context, wish, pack, stop).run(files, stop);
-    result.manualDownloads = std::move(by_hand);
-    return result;
+    FilesByHand by_hand = take_manual_downloads(context.content, files, stop);
+    return Import(context, wish, pack, stop).run(files, std::move(by_hand), stop);
 }
 
 ModpackImportResult import_downloaded_modpack(const Context& context,

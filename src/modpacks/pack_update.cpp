@@ -4,12 +4,15 @@
 #include "core/text/text.h"
 #include "modpacks/maker_packs.h"
 #include "modpacks/managed_files.h"
+#include "modpacks/mod_archives.h"
 #include "modpacks/pack_placement.h"
 #include "modpacks/pack_releases.h"
 #include "modpacks/pack_search.h"
 #include "modpacks/pack_source.h"
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
+
+#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -21,6 +24,12 @@ ExternalPackState source_to_update(const Context& context, const fs::path& game_
     if (!source) throw Error("Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");
     if (!platform_named(source->source)) throw Error("Unbekannte Modpack-Quelle");
     return std::move(*source);
+}
+
+void add_missing(std::vector<std::string>& paths, const std::vector<std::string>& more) {
+    const std::set<std::string> known(paths.begin(), paths.end());
+    std::copy_if(more.begin(), more.end(), std::back_inserter(paths),
+                 [&](const std::string& path) { return !known.contains(path); });
 }
 
 /// One update, from the moment at which the new version's archive is there.
@@ -35,6 +44,7 @@ public:
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = claim_files(stop);
         PackPlacement placement(context_, pack_.archive, claim_overrides(), work_.game_dir);
+        find_addresses(files, stop);
         progress_.total = files.size();
 
         // Should the launcher be killed from here on, the next update knows what may be the pack's.
@@ -80,6 +90,23 @@ private:
             if (managed_.claim(*each.target)) overrides.push_back(std::move(each));
         }
         return overrides;
+    }
+
+    /// Throws for a required file that has to come and that nobody can fetch: once the first file is written,
+    /// that would leave the profile between two versions.
+    void find_addresses(const std::vector<ListedFile>& files, std::stop_token stop) {
+        if (from_modrinth_) return; // its index has them all
+        std::vector<std::string> targets;
+        for (const ListedFile& file : files) targets.push_back(file.target);
+        const auto find_address = [&](std::size_t index, std::stop_token inner) {
+            const ListedFile& file = files[index];
+            if (may_fail(file) || !managed_.may_write(file.target)) return;
+            if (!trim(file.on_curseforge->downloadUrl.value_or("")).empty()) return;
+            if (!has_digest(context_.base.digests, work_.game_dir / file.target, file.digest, inner))
+                context_.content.curseforge_files.ensure_obtainable(*file.on_curseforge, inner);
+        };
+        place_side_by_side(targets, context_.content.access.download_concurrency_limit(16), stop,
+                           find_address);
     }
 
     void place(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
@@ -160,9 +187,14 @@ relink_profile_modpack(const Context& context, const std::string& profile_id, st
         context.profiles.find_profile_with_game_dir(profile_id); // throws the right text for an unknown id
         // The files tell which version it is: no update may change them meanwhile.
         const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-        const std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
+        std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
         if (!found) return std::nullopt;
-        pack_source_store(context.base, work.game_dir).write(*found);
+        pack_source_store(context.base, work.game_dir).change([&](ExternalPackState& stored) {
+            // An update may have written what the version that was found doesn't have.
+            if (stored.source == found->source && stored.projectId == found->projectId)
+                add_missing(found->managedPaths, stored.managedPaths);
+            stored = std::move(*found);
+        });
     }
     return check_modpack_update(context, profile_id, stop);
 }

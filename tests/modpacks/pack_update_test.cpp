@@ -188,6 +188,43 @@ TEST_F(PackUpdateTest, ACurseForgePackTakesFilesFetchedByHandAndDoesWithoutOptio
               (Names{"mods 1/3 a2.jar", "mods 2/3 opt.jar", "shaderpacks 3/3 s.zip", "done 3/3 "}));
 }
 
+TEST_F(PackUpdateTest, AFileThatThePlayerHandedInGivesWayToThatOfTheNextVersion) {
+    install_curseforge_zip(curseforge_zip(
+        {offered(1, "a1.jar", true, PretendedCurseForge::Address::withheld), offered(2, "b.jar")}));
+    put_file(folder / "picked.jar", jar_of("1"));
+    run("import_curseforge_manual_file", {{"fileId", 1}, {"localPath", (folder / "picked.jar").string()}});
+    queue({{"kind", "curseforgeMod"}, {"fileId", 1}, {"profileId", id}});
+    EXPECT_EQ(files_below(dir / "mods"), (Names{"a1.jar", "b.jar"}));
+
+    publish_curseforge_zip(91, curseforge_zip({offered(3, "a2.jar"), named(2)}));
+    update();
+    EXPECT_EQ(files_below(dir / "mods"), (Names{"a2.jar", "b.jar"}));
+}
+
+TEST_F(PackUpdateTest, AFileThatNobodyCanFetchStopsAnUpdateBeforeItsFirstWrite) {
+    using enum PretendedCurseForge::Address;
+    install_curseforge_zip(curseforge_zip({offered(1, "a1.jar")}));
+    const std::string before = read_file(dir / "modpack_source.json");
+    publish_curseforge_zip(
+        91, curseforge_zip({offered(2, "a2.jar"), offered(3, "b.jar", true, on_request),
+                            offered(4, "c.jar", true, withheld), offered(5, "d.jar", true, withheld)},
+                           {{"overrides/o", "o"}}));
+    EXPECT_EQ(update(), "CurseForge gibt für c.jar keine Download-URL frei");
+    EXPECT_EQ(files(), Names{"mods/a1.jar"});
+    EXPECT_EQ(read_file(dir / "modpack_source.json"), before);
+
+    put_file(data_dir / "manual-curseforge/4/c.jar", jar_of("4"));
+    put_file(dir / "mods/d.jar", "the player's own");
+    internet.forget_requests();
+    EXPECT_EQ(texts(update(), "failedFiles"), Names());
+    EXPECT_EQ(files(), (Names{"mods/a2.jar", "mods/b.jar", "mods/c.jar", "mods/d.jar", "o"}));
+
+    fs::remove_all(data_dir / "manual-curseforge");
+    EXPECT_EQ(texts(update(), "failedFiles"), Names()) << "what is in place needn't be fetched";
+    EXPECT_EQ(internet.requests(PretendedCurseForge::api, "/v1/mods/1003/*").size(), 1u)
+        << "the address of b.jar is asked for once";
+}
+
 TEST_F(PackUpdateTest, ALostSourceIsFoundAmongTheImportedArchivesAsTheImportWroteIt) {
     put_file(data_dir / "imports/notes.txt", "no archive");
     publish_mrpack("V0", mrpack({}));
@@ -238,6 +275,17 @@ TEST_F(PackUpdateTest, RelinkingTakesTheVersionWithTheMostFilesInTheProfile) {
               "modrinth Insel V2");
     EXPECT_EQ(managed(), (Names{"b", "mods/a.jar"}));
     EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
+}
+
+TEST_F(PackUpdateTest, RelinkingToTheSamePackForgetsNothingThatItsUpdatesWrote) {
+    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}));
+    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2")}));
+    update();
+    EXPECT_EQ(for_profile("relink_profile_modpack").text_at("currentVersion"), "V1")
+        << "the only version whose archive is kept";
+    publish_mrpack("V3", mrpack({listed("mods/a3.jar", "a3")}));
+    update();
+    EXPECT_EQ(files(), Names{"mods/a3.jar"});
 }
 
 } // namespace

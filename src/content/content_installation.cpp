@@ -99,6 +99,14 @@ void refuse_other_project(const ProfileContentItem& old, const std::string& proj
         throw Error("Diese Version gehoert zu einem anderen Projekt.");
 }
 
+/// Where the project can't be read, the file's name has to tell where it belongs.
+void refuse_other_folder(const ProfileContentItem& old, const ContentIndexEntry& entry, bool is_described) {
+    const ContentType& type = content_type(entry.contentType);
+    if (type.folder != old.folder || (!is_described && !is_listed_as(type, entry.filename)))
+        throw Error(entry.filename + " gehört in einen anderen Ordner und kann " + old.filename +
+                    " nicht ersetzen.");
+}
+
 void remove_old_file(const InstalledContent& installed, const ProfileContentItem& old,
                      const fs::path& new_file) {
     std::error_code missing;
@@ -272,6 +280,7 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
         // It becomes a profile of its own, and replaces nothing in this one.
         import_modpack_(download_modpack(offer, stop), stop);
     } else {
+        refuse_other_folder(*old, offer.entry, offer.is_described);
         const Placed placed = install(offer, receiver, stop);
         remove_old_file(installed, *old, placed.path);
     }

@@ -18,10 +18,84 @@ namespace {
 
 /// By the file's name.
 using Owners = std::map<std::string, std::string>;
+using AwaitedDigests = std::map<std::string, std::string>;
 
 struct Run {
     std::vector<const MandatoryMod*> placed; // their files are as the list wants them
     std::vector<const MandatoryMod*> failed; // required, but not looked up or not fetched
+};
+
+/// What is noted of the required files that the launcher has put into a profile.
+class RequiredRecord {
+public:
+    RequiredRecord(Foundation& base, const InstalledContent& installed)
+        : base_(base), installed_(installed),
+          owners_(installed.own_folder / "torvane_required_owners.json", base.clock, base.log),
+          awaited_(installed.own_folder / "torvane_required_awaited.json", base.clock, base.log) {}
+
+    /// Those that are there.
+    Owners load(std::stop_token stop) const {
+        Owners noted = owners_.load(), files;
+        AwaitedDigests awaited = awaited_.load();
+        for (const std::string& name : installed_.load_required_mod_files()) {
+            const std::optional<std::string> filename = last_path_part(name);
+            // What has another digest is no file that came, but one of the user's.
+            if (filename && file_matches_checksum(base_.digests, installed_.game_dir / "mods" / *filename,
+                                                  awaited[*filename], stop))
+                files[*filename] = noted[*filename];
+        }
+        return files;
+    }
+
+    /// Adds those that are about to come, so that the next run knows them should the launcher end meanwhile.
+    void add_awaited(const Owners& before, const MandatoryList& list) const {
+        Owners files = before;
+        AwaitedDigests awaited;
+        for (const MandatoryMod& mod : list.mods) {
+            std::error_code missing;
+            if (!mod.required || mod.filename.empty() || mod.url.empty() ||
+                fs::exists(installed_.game_dir / "mods" / mod.filename, missing))
+                continue;
+            files[mod.filename] = mod.owner;
+            awaited[mod.filename] = mod.expected.sha512 + mod.expected.sha256; // it has one of them at most
+        }
+        if (awaited.empty() && !is_taken(awaited_.file())) return;
+        pass_over_errors([&] {
+            // Those of an earlier run stay: the launcher may end before their names are dropped.
+            awaited_.change([&](AwaitedDigests& stored) {
+                std::erase_if(stored, [&](const auto& file) { return before.contains(file.first); });
+                awaited.merge(stored);
+                stored = awaited;
+            });
+            write(names_of(files), files);
+        });
+    }
+
+    /// When nothing is awaited any more.
+    void save(const std::vector<std::string>& names, const Owners& owners) const {
+        pass_over_errors([&] {
+            write(names, owners);
+            remove_folder(awaited_.file());
+        });
+    }
+
+    static std::vector<std::string> names_of(const Owners& files) {
+        std::vector<std::string> names;
+        for (const auto& [filename, owner] : files) names.push_back(filename);
+        return names;
+    }
+
+private:
+    void write(const std::vector<std::string>& names, const Owners& owners) const {
+        owners_.change([&](Owners& stored) { stored = owners; });
+        JsonStore<std::vector<std::string>>(installed_.required_mods_path(), base_.clock, base_.log)
+            .change([&](std::vector<std::string>& stored) { stored = names; });
+    }
+
+    Foundation& base_;
+    const InstalledContent& installed_;
+    const JsonStore<Owners> owners_;
+    const JsonStore<AwaitedDigests> awaited_;
 };
 
 /// "sodium-fabric-" of "Sodium-Fabric-0.5.8.jar".
@@ -52,19 +126,10 @@ bool stands_in(const std::string& filename, const Owners& before, const Run& run
 }
 
 /// Removes the files of the last run that nobody claims any more, and records those of this one.
-void clean_up_and_record(Foundation& base, const InstalledContent& installed, const MandatoryList& list,
-                         const Run& run) {
-    const JsonStore<Owners> owners_store(installed.own_folder / "torvane_required_owners.json", base.clock,
-                                         base.log);
-    Owners noted = owners_store.load(), before, owners;
-    for (const std::string& name : installed.load_required_mod_files()) {
-        const std::optional<std::string> filename = last_path_part(name);
-        std::error_code missing;
-        if (filename && fs::exists(installed.game_dir / "mods" / *filename, missing))
-            before[*filename] = noted[*filename];
-    }
-
+void clean_up_and_record(const RequiredRecord& record, const Owners& before, const fs::path& folder,
+                         const MandatoryList& list, const Run& run) {
     std::vector<std::string> recorded, unclaimed;
+    Owners owners;
     for (const MandatoryMod* mod : run.placed) {
         if (!mod->required) continue;
         recorded.push_back(mod->filename);
@@ -77,14 +142,11 @@ void clean_up_and_record(Foundation& base, const InstalledContent& installed, co
         if (stays) owners[filename] = owner;
     }
     // A list that demands nothing is more likely a fault of the service than the end of all mandatory mods.
-    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version)) return;
+    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version))
+        return record.save(RequiredRecord::names_of(before), before);
 
-    for (const std::string& filename : unclaimed) unlink((installed.game_dir / "mods" / filename).c_str());
-    pass_over_errors([&] { owners_store.change([&](Owners& stored) { stored = owners; }); });
-    pass_over_errors([&] {
-        JsonStore<std::vector<std::string>>(installed.required_mods_path(), base.clock, base.log)
-            .change([&](std::vector<std::string>& stored) { stored = recorded; });
-    });
+    for (const std::string& filename : unclaimed) unlink((folder / filename).c_str());
+    record.save(recorded, owners);
 }
 
 } // namespace
@@ -161,6 +223,9 @@ std::uint32_t MandatoryMods::apply(const std::string& profile_id, const Mandator
     const fs::path folder = work.game_dir / "mods";
     create_folders(folder);
     if (list.mods.empty()) return 0;
+    const RequiredRecord record(base_, installed);
+    const Owners before = record.load(stop);
+    record.add_awaited(before, list);
 
     std::atomic<std::uint32_t> written = 0;
     std::vector<char> is_placed(list.mods.size());
@@ -191,7 +256,7 @@ std::uint32_t MandatoryMods::apply(const std::string& profile_id, const Mandator
         else if (mod.required && !mod.has_no_version && !(mod.owner.empty() && mod.filename.empty()))
             run.failed.push_back(&mod);
     }
-    clean_up_and_record(base_, installed, list, run);
+    clean_up_and_record(record, before, folder, list, run);
     return written;
 }
 

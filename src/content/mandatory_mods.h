@@ -2,7 +2,8 @@
 // far as it can be: a service that is down changes nothing, and a mod that can't be had keeps its old file.
 //
 // torvane_required.json in the profile's own folder names their files, which the user can't remove and which
-// go when the list drops them. torvane_required_owners.json beside it says which entry each belongs to.
+// go when the list drops them. torvane_required_owners.json beside it says which entry each belongs to, and
+// torvane_required_awaited.json, while some are on their way, by which digest to tell whether they have come.
 #pragma once
 
 #include "content/modrinth.h"

@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/text/text.h"
+#include "modpacks/pack_paths.h"
 
 #include <algorithm>
 
@@ -22,8 +23,19 @@ TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& d
             detail.files};
 }
 
-std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail) {
-    return json::write_pretty_json(build_torvane_pack_state(detail));
+std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail,
+                                          const std::filesystem::path& game_dir) {
+    std::set<std::string_view> recorded;
+    const std::optional<TorvanePackState> before = load_torvane_pack_state(game_dir);
+    if (before) {
+        for (const content::TorvaneModpackMod& mod : before->mods) recorded.insert(trim(mod.fileName));
+    }
+    TorvanePackState state = build_torvane_pack_state(detail);
+    std::erase_if(state.mods, [&](const content::TorvaneModpackMod& mod) {
+        const std::optional<std::string> name = modpack_file_name(mod.fileName);
+        return !mod.required && name && !recorded.contains(*name) && is_taken(game_dir / "mods" / *name);
+    });
+    return json::write_pretty_json(state);
 }
 
 std::string compute_pack_catalog_hash(const content::TorvaneModpackDetail& detail) {

@@ -26,8 +26,10 @@ void save_torvane_pack_state(const std::filesystem::path& game_dir, const Torvan
 
 /// The state of a directory that holds all of this pack.
 TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& detail);
-/// The same as the file has it.
-std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail);
+/// The file's text when only what the pack requires is brought into this directory. An optional mod that lies
+/// there already is the user's, unless the state so far records it.
+std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail,
+                                          const std::filesystem::path& game_dir);
 
 /// Changes with every mod and file of the pack, but not with their order.
 std::string compute_pack_catalog_hash(const content::TorvaneModpackDetail& detail);

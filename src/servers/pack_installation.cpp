@@ -115,7 +115,7 @@ void PackSync::apply_prepared_server_pack(const StagingFolder& staging, std::sto
     installation.add_binding(stored_manifest_file, json::write_compact_json(manifest));
     if (manifest.clientPack)
         installation.add_binding(modpacks::torvane_pack_state_name,
-                                 modpacks::build_torvane_pack_state_json(*manifest.clientPack));
+                                 modpacks::build_torvane_pack_state_json(*manifest.clientPack, game_dir));
     installation.install_server_pack_files();
 }
 

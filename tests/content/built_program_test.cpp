@@ -4,6 +4,8 @@
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 
+#include <atomic>
+
 namespace {
 
 class BuiltContentTest : public testing::Test, public WithPretendedInternet, protected PretendedPlatforms {
@@ -137,6 +139,43 @@ TEST_F(BuiltContentTest, ANewerReleaseOfTheCatalogueReplacesTheOlder) {
         EXPECT_EQ(files_below(dir / "resourcepacks"), Names{release + ".zip"});
     }
     EXPECT_EQ(rows(call("get_installed_mods"), {"title", "source"}), Names{"Pack faithful torvane"});
+}
+
+TEST_F(BuiltContentTest, MandatoryModsThatCameBeforeTheLauncherEndedAreReplacedLater) {
+    const auto demand = [&](const Names& names) {
+        Array list;
+        for (const std::string& name : names) list.push_back(catalog.mandatory_file(name, jar_of(name)));
+        catalog.set_mandatory_mods(list);
+    };
+    for (const bool is_killed : {false, true}) {
+        SCOPED_TRACE(is_killed);
+        demand({});
+        create_profile();
+        demand({"quick-1.jar", "slow-1.jar"});
+        std::atomic<bool> released = false;
+        PretendedService service(internet);
+        service.answer(PretendedCatalog::content, "/files/slow-1.jar", [&](const PretendedRequest&) {
+            eventually([&] { return released.load(); });
+            return PretendedAnswer{.status = 503};
+        });
+        begin("inject_mandatory_mods", {});
+        EXPECT_TRUE(eventually([&] { return mods() == Names{"quick-1.jar"}; }));
+        if (is_killed) {
+            launcher->process().kill();
+            launcher->process().wait();
+        } else {
+            EXPECT_EQ(launcher->end(), 0);
+        }
+        released = true;
+
+        put_file(dir / "mods/slow-1.jar", "mine");
+        launcher.emplace(folder, internet);
+        demand({"quick-2.jar", "slow-2.jar"});
+        EXPECT_EQ(call("inject_mandatory_mods"), Value(2));
+        EXPECT_EQ(rows(call("get_installed_mods_local"), {"filename", "required"}),
+                  (Names{"quick-2.jar true", "slow-2.jar true", "slow-1.jar false"}));
+        EXPECT_EQ(read_file(dir / "mods/slow-1.jar"), "mine");
+    }
 }
 
 TEST_F(BuiltContentTest, MandatoryModsComeWithTheProfileAndBeforeEachLaunch) {

@@ -161,6 +161,25 @@ TEST_F(ContentInstallationTest, RefusesUpdatesThatAreNone) {
     EXPECT_EQ(mods(), before);
 }
 
+TEST_F(ContentInstallationTest, AnUpdateReplacesNoFileByOneOfAnotherFolder) {
+    // A mod that publishes a resource pack beside its jar.
+    modrinth.add_version({.id = "P1", .project = "alpha", .filename = "a.zip"});
+    put_file(dir / "resourcepacks/a.zip", jar_of("P1"));
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    ASSERT_EQ(rows(ask("get_installed_mods"), {"filename", "projectId"}),
+              (Names{"a.zip alpha", "a-1.jar alpha"}));
+    const Names before = files_below(dir);
+
+    const std::string error = "a-2.jar gehört in einen anderen Ordner und kann a.zip nicht ersetzen.";
+    EXPECT_EQ(update("a.zip", "V2"), error);
+    internet.answer(PretendedModrinth::api, "/v2/project/alpha", PretendedAnswer{.status = 500});
+    EXPECT_EQ(update("a.zip", "V2"), error) << "though its project can't be read";
+    EXPECT_EQ(files_below(dir), before);
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 0u);
+    EXPECT_EQ(update("a-1.jar", "V2"), "a-2.jar");
+}
+
 TEST_F(ContentInstallationTest, AProfileIdMustBeAPlainNameAndAJobNeedsItsProfile) {
     modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a.jar"});
     for (const std::string bad : {"..", "../x", "a/b", "", "/tmp"}) {

@@ -73,6 +73,22 @@ TEST_F(MandatoryModsTest, OneThatCannotBeHadKeepsItsFileWhileTheOthersAreReplace
     EXPECT_EQ(required(), mods());
 }
 
+TEST_F(MandatoryModsTest, AFileOfTheUsersThatAppearsWhileItsNamesakeDoesNotComeStaysHis) {
+    ASSERT_EQ(sync({file("core.jar")}), "1");
+    const Array list{file("lost.jar")};
+    PretendedService service(internet);
+    service.answer(PretendedCatalog::content, "/files/lost.jar", [&](const PretendedRequest&) {
+        EXPECT_EQ(required(), (Names{"core.jar", "lost.jar"})) << "should the launcher end now";
+        put_file(dir / "mods/lost.jar", "mine");
+        return PretendedAnswer{.status = 404};
+    });
+    EXPECT_EQ(sync(list), "0");
+    EXPECT_EQ(required(), Names{"core.jar"}) << "though nothing has come";
+    EXPECT_EQ(sync({file("next.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"lost.jar", "next.jar"}));
+    EXPECT_EQ(required(), Names{"next.jar"});
+}
+
 TEST_F(MandatoryModsTest, FilesWhoseOwnersWereNeverNotedStayOnlyForOneThatFailed) {
     for (const char* name : {"silent-1.jar", "works-1.jar"}) put_file(dir / "mods" / name);
     put_file(required_list(), R"(["silent-1.jar","works-1.jar"])");

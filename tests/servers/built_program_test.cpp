@@ -108,7 +108,9 @@ TEST_F(BuiltServers, AListedServerIsJoinedWhenItsModpackIsThere) {
 }
 
 TEST_F(BuiltServers, AGameHasItsModsBroughtInAndItsSessionRenewed) {
-    packs.bind(server, {mod("chat")});
+    Object optional = catalog.modpack_mod("own", "own.jar", jar_of("theirs"));
+    optional["required"] = false;
+    packs.bind(server, {mod("chat"), optional});
     launcher->sign_in_with_maker(torvane, "anna");
     play();
     EXPECT_EQ(game_sends(dir, {{"cmd", "sync"}, {"token", "wrong"}}),
@@ -118,6 +120,8 @@ TEST_F(BuiltServers, AGameHasItsModsBroughtInAndItsSessionRenewed) {
     leave_game(dir);
     wait_for_game();
     EXPECT_EQ(read_file(dir / "mods/chat.jar"), "chat");
+    launcher->run("repair_torvane_modpack", {{"profileId", dir.parent_path().filename().string()}});
+    EXPECT_EQ(read_file(dir / "mods/own.jar"), "own") << "the player's, whatever the pack offers";
     EXPECT_NE(arguments.find("|" + server + ":25565"), std::string::npos) << arguments;
 
     const Value ready = ask("preflight");

@@ -3,6 +3,7 @@
 #include "app/launcher.h"
 #include "content/torvane_records.h"
 #include "folder_contents.h"
+#include "modpacks/pack_state.h"
 #include "servers/older_pack_files.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_catalog.h"
@@ -222,6 +223,26 @@ TEST_F(PackSyncTest, KeepsTheJournalUntilAllIsBack) {
     fs::remove(dir / "mods");
     StagingFolder::recover_all(dir, digests);
     EXPECT_EQ(contents_of(dir), (Contents{{"mods/a.jar", "earlier"}}));
+}
+
+TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {
+    PackSync sync = sync_of({file("mods/required.jar", "required")});
+    content::TorvaneModpackDetail pack, before;
+    for (const char* name : {"required.jar", "own.jar", "earlier.jar", "absent.jar"})
+        pack.mods.push_back({name, "url", {}, name, {}, {}, pack.mods.empty()});
+    before.mods = {pack.mods[2]};
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(modpacks::build_torvane_pack_state(before)));
+    for (const char* name : {"own.jar", "earlier.jar"}) put_file(dir / "mods" / name);
+    sync.launch_mods = bridge::read_mod_digests(bridge::list_profile_mods(dir), digests, {});
+    sync.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+    ASSERT_EQ(synchronise(sync), "");
+
+    const auto state = modpacks::load_torvane_pack_state(dir);
+    ASSERT_TRUE(state);
+    std::vector<std::string> recorded;
+    for (const content::TorvaneModpackMod& mod : state->mods) recorded.push_back(mod.fileName);
+    EXPECT_EQ(recorded, (std::vector<std::string>{"required.jar", "earlier.jar", "absent.jar"}));
+    EXPECT_FALSE(modpacks::pack_has_changed(*state, pack)) << "or each launch would repair it";
 }
 
 TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {

@@ -65,17 +65,28 @@ bool modrinth_hit_fits(const ModrinthMod& hit, std::string_view project_type, co
            (loader.empty() || std::ranges::any_of(hit.categories, is_the_loader));
 }
 
-Modrinth::Modrinth(const PlatformAccess& access)
-    : access_(access), api_(services_section("modrinth").text_at("api")) {}
+Modrinth::Modrinth(const PlatformAccess& access, const Clock& clock)
+    : access_(access), clock_(clock), api_(services_section("modrinth").text_at("api")) {}
+
+Modrinth Modrinth::patient() const {
+    Modrinth patient(*this);
+    patient.patience_ = std::make_shared<Patience>(clock_);
+    return patient;
+}
+
+http::Response Modrinth::send(const http::Request& request, std::stop_token stop,
+                              http::Admission admission) const {
+    if (!patience_) return access_.send(request, std::move(stop), admission);
+    return patience_->ask([&] { return access_.send(request, stop, awaited_unless_paused); }, stop);
+}
 
 ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
                                                    http::Admission admission) const {
-    return access_.ask<ModrinthModDetail>({.url = api_ + "/project/" + path_part(project_id)}, stop,
-                                          admission);
+    return ask<ModrinthModDetail>({.url = api_ + "/project/" + path_part(project_id)}, stop, admission);
 }
 
 ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const {
-    return access_.ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
+    return ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
 }
 
 std::vector<ModrinthVersion> Modrinth::fetch_modrinth_project_versions(const std::string& project_id,
@@ -87,7 +98,7 @@ std::vector<ModrinthVersion> Modrinth::fetch_modrinth_project_versions(const std
         query.emplace_back("game_versions", json::write_compact_json(Texts{filter.game_version}));
     if (!filter.loader.empty()) query.emplace_back("loaders", json::write_compact_json(Texts{filter.loader}));
     const std::string url = api_ + "/project/" + path_part(project_id) + "/version" + query_part(query);
-    return access_.ask<std::vector<ModrinthVersion>>({.url = url}, stop, admission);
+    return ask<std::vector<ModrinthVersion>>({.url = url}, stop, admission);
 }
 
 ModrinthVersion Modrinth::pick_modrinth_version(const std::string& project_id, const GameFilter& filter,
@@ -114,12 +125,12 @@ std::vector<ModrinthMod> Modrinth::query_modrinth_search(const Search& search, s
     const auto request = [&] { return http::Request{.url = api_ + "/search" + query_part(query)}; };
 
     std::optional<http::Response> sifted;
-    pass_over_errors([&] { sifted = access_.send(request(), stop, admission); });
+    pass_over_errors([&] { sifted = send(request(), stop, admission); });
     if (sifted && sifted->ok()) return PlatformAccess::decode<ModrinthSearchResponse>(*sifted).hits;
     sifted.reset();
 
     std::erase_if(query, [](const auto& pair) { return pair.first == "facets"; });
-    std::vector<ModrinthMod> hits = access_.ask<ModrinthSearchResponse>(request(), stop, admission).hits;
+    std::vector<ModrinthMod> hits = ask<ModrinthSearchResponse>(request(), stop, admission).hits;
     std::erase_if(
         hits, [&](const ModrinthMod& hit) { return !modrinth_hit_fits(hit, project_type, search.filter); });
     return hits;
@@ -143,7 +154,7 @@ VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object 
     if (sha512s.empty()) return {};
     question["hashes"] = json::Array(sha512s.begin(), sha512s.end());
     question["algorithm"] = "sha512";
-    http::Response response = access_.send(http::Request::json("POST", api_ + path, question), stop);
+    http::Response response = send(http::Request::json("POST", api_ + path, question), stop, awaited);
     json::Object answer;
     pass_over_errors([&] { answer = response.json<json::Object>(); });
 

@@ -1,7 +1,9 @@
 // The client of Modrinth. Lookups wait for their turn at the request guard, unless a command that is this one
-// request says otherwise. The records are in modrinth_records.h.
+// request says otherwise. Modrinth itself takes a few hundred requests a minute and refuses the others: that
+// is told at once, but a patient client waits. The records are in modrinth_records.h.
 #pragma once
 
+#include "content/patience.h"
 #include "content/platform_access.h"
 
 #include <map>
@@ -30,7 +32,11 @@ class Modrinth {
 public:
     using enum http::Admission;
 
-    explicit Modrinth(const PlatformAccess& access);
+    Modrinth(const PlatformAccess& access, const Clock& clock);
+
+    /// For one piece of work that asks for many things. Its threads share the client, and with it one
+    /// patience.
+    Modrinth patient() const;
 
     ModrinthModDetail fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
                                              http::Admission admission = awaited) const;
@@ -63,8 +69,16 @@ private:
     VersionsOfFiles ask_about_files(const std::string& path, json::Object question,
                                     const std::vector<std::string>& sha512s, std::stop_token stop) const;
 
+    http::Response send(const http::Request& request, std::stop_token stop, http::Admission admission) const;
+    template <class T>
+    T ask(const http::Request& request, std::stop_token stop, http::Admission admission) const {
+        return PlatformAccess::read<T>(send(request, std::move(stop), admission));
+    }
+
     const PlatformAccess& access_;
+    const Clock& clock_;
     const std::string api_;
+    std::shared_ptr<Patience> patience_; // none: a refusal is told at once
 };
 
 bool modrinth_hit_fits(const ModrinthMod& hit, std::string_view project_type, const GameFilter& filter);

@@ -51,10 +51,13 @@ public:
     /// Any status comes back.
     http::Response send(const http::Request& request, std::stop_token stop,
                         http::Admission admission = http::Admission::awaited) const;
-    /// Throws for a status from 400 on, and for a body that is no T.
     template <class T>
     T ask(const http::Request& request, std::stop_token stop, http::Admission admission) const {
-        http::Response response = send(request, std::move(stop), admission);
+        return read<T>(send(request, std::move(stop), admission));
+    }
+    /// Throws for a status from 400 on, and for a body that is no T.
+    template <class T>
+    static T read(http::Response response) {
         response.fail_on_error_status(http::Wording::full);
         return decode<T>(response);
     }

@@ -5,9 +5,8 @@
 namespace content {
 
 Room::Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, ImportModpack import_modpack)
-    : access(base.web, base.environment, settings.store), modrinth(access), curseforge(access),
+    : access(base.web, base.environment, settings.store), modrinth(access, base.clock), curseforge(access),
       curseforge_files(access, curseforge, base.digests, base.data_dir), catalog(access, base.log),
-      pack_mods(modrinth, curseforge, curseforge_files),
       installation(base, profiles, modrinth, curseforge, curseforge_files, catalog,
                    std::move(import_modpack)),
       lookup(base, profiles.store, access, modrinth, curseforge),

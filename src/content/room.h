@@ -19,7 +19,6 @@ struct Room {
     CurseForge curseforge;
     CurseForgeFiles curseforge_files;
     TorvaneCatalog catalog;
-    PackModResolver pack_mods;
     ContentInstallation installation;
     ContentLookup lookup;
     MandatoryMods mandatory_mods;

@@ -2,6 +2,7 @@
 // events.
 #pragma once
 
+#include "content/modrinth.h"
 #include "core/files/folders.h"
 #include "loaders/loader_versions.h"
 #include "platform/foundation.h"
@@ -18,6 +19,10 @@ struct Context {
     Foundation& base;
     Profiles& profiles;
     const content::Room& content;
+    content::Modrinth modrinth;
+
+    /// For one piece of work that may wait for Modrinth; the check before a launch doesn't.
+    Context patient() const { return {base, profiles, content, modrinth.patient()}; }
 
     /// For an unknown id, the directory that a profile with this id would have.
     std::filesystem::path game_dir_of(const std::string& profile_id) const;

@@ -91,7 +91,7 @@ private:
             if (const auto [answer, is_new] = answers_.try_emplace(question); is_new)
                 open.push_back(&*answer);
         }
-        const content::Modrinth& modrinth = context_.content.modrinth;
+        const content::Modrinth& modrinth = context_.modrinth;
         const auto ask_one = [&](std::pair<const Question, Answer>* each, std::stop_token inner) {
             const std::string& id = each->first.second;
             try {
@@ -245,7 +245,8 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     }
     const CurseForgeFileRecords records(context_.content.curseforge, file_ids, stop);
 
-    const content::PackModResolver& resolver = context_.content.pack_mods;
+    const content::PackModResolver resolver(context_.modrinth, context_.content.curseforge,
+                                            context_.content.curseforge_files);
     const content::TorvaneModpack& pack = detail_.modpack;
     const auto resolve_one = [&](std::size_t place, std::stop_token inner) {
         const TorvaneModpackMod& mod = detail_.mods[place];

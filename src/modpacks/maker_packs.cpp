@@ -106,7 +106,8 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
                                              std::stop_token stop, const QueuedJob& job) {
     const TorvaneModpackDetail detail = context.content.catalog.fetch_torvane_modpack_detail(pack_id, stop);
     const content::TorvaneModpack& pack = detail.modpack;
-    ModLookup lookup(context, detail);
+    const Context patient = context.patient();
+    ModLookup lookup(patient, detail);
     lookup.check_curseforge_mods_downloadable(stop);
     check_modpack_has_version_and_loader(pack);
     const Profiles::AtWork work = begin_profile(context, job, profile_name.value_or(pack.name),
@@ -142,7 +143,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
-    return refresh_torvane_modpack(context, work, std::move(*state), detail, stop, job);
+    return refresh_torvane_modpack(context.patient(), work, std::move(*state), detail, stop, job);
 }
 
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,

@@ -35,7 +35,7 @@ std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform pl
     std::vector<PackRelease> releases;
     if (platform == Platform::modrinth) {
         for (const content::ModrinthVersion& version :
-             context.content.modrinth.fetch_modrinth_project_versions(project_id, filter, stop)) {
+             context.modrinth.fetch_modrinth_project_versions(project_id, filter, stop)) {
             releases.push_back({version.project_id, version.id, version.version_number});
             if (const content::ModrinthFile* archive = version.main_file())
                 releases.back().on_modrinth = *archive;

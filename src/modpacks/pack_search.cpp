@@ -20,7 +20,7 @@ std::optional<Project> find_project(const Context& context, Platform platform, c
                                     std::stop_token stop) {
     const content::Search search{name, "modpack"};
     if (platform == Platform::modrinth) {
-        for (const content::ModrinthMod& hit : context.content.modrinth.query_modrinth_search(search, stop)) {
+        for (const content::ModrinthMod& hit : context.modrinth.query_modrinth_search(search, stop)) {
             if (equal_ignoring_ascii_case(hit.title, name)) return {{hit.project_id, hit.title}};
         }
         return std::nullopt;

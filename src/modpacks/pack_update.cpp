@@ -183,11 +183,12 @@ std::optional<ModpackUpdateStatus> check_modpack_update(const Context& context, 
 
 std::optional<ModpackUpdateStatus>
 relink_profile_modpack(const Context& context, const std::string& profile_id, std::stop_token stop) {
+    const Context patient = context.patient();
     if (!load_torvane_pack_state(context.game_dir_of(profile_id))) {
         context.profiles.find_profile_with_game_dir(profile_id); // throws the right text for an unknown id
         // The files tell which version it is: no update may change them meanwhile.
         const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-        std::optional<ExternalPackState> found = relink_modpack_source(context, work.profile, stop);
+        std::optional<ExternalPackState> found = relink_modpack_source(patient, work.profile, stop);
         if (!found) return std::nullopt;
         pack_source_store(context.base, work.game_dir).change([&](ExternalPackState& stored) {
             // An update may have written what the version that was found doesn't have.
@@ -196,7 +197,7 @@ relink_profile_modpack(const Context& context, const std::string& profile_id, st
             stored = std::move(*found);
         });
     }
-    return check_modpack_update(context, profile_id, stop);
+    return check_modpack_update(patient, profile_id, stop);
 }
 
 ModpackInstallResult update_profile_modpack(const Context& context, const std::string& profile_id,
@@ -212,8 +213,8 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
-    const auto releases =
-        fetch_pack_releases(context, platform, source.projectId, content::GameFilter::of(work.profile), stop);
+    const auto releases = fetch_pack_releases(context.patient(), platform, source.projectId,
+                                              content::GameFilter::of(work.profile), stop);
     if (releases.empty()) {
         throw Error(platform == Platform::modrinth ? "Keine kompatible Modrinth-Modpack-Version gefunden"
                                                    : "Keine kompatible CurseForge-Modpack-Version gefunden");

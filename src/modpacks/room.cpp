@@ -1,5 +1,6 @@
 #include "modpacks/room.h"
 
+#include "content/room.h"
 #include "modpacks/maker_packs.h"
 #include "modpacks/pack_import.h"
 #include "modpacks/pack_state.h"
@@ -9,7 +10,7 @@
 namespace modpacks {
 
 Room::Room(Foundation& base, ProfilesRoom& profiles, const content::Room& content)
-    : context{base, profiles.store, content} {
+    : context{base, profiles.store, content, content.modrinth} {
     using Name = std::optional<std::string>;
     Commands& commands = base.commands;
 

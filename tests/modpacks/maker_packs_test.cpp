@@ -1,5 +1,8 @@
 #include "modpacks/pretended_packs.h"
 
+#include "app/rooms.h"
+#include "modpacks/before_launch.h"
+
 #include <future>
 
 namespace fs = std::filesystem;
@@ -120,6 +123,30 @@ TEST_F(MakerPackTest, FollowsDependenciesOnceEachAndAroundACircle) {
     EXPECT_EQ(recorded("id"), (Names{"mod-a1", "modrinth-dependency-b1", "modrinth-dependency-c1",
                                      "modrinth-dependency-d1"}));
     EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 4u);
+}
+
+TEST_F(MakerPackTest, MoreThanModrinthAnswersAtOnceOnlyTakesLonger) {
+    Array listed;
+    for (char letter = 'a'; letter <= 'z'; ++letter) {
+        add_version(std::string(1, letter) + "1");
+        listed.push_back(platform_mod("modrinth-project", std::string(1, letter)));
+    }
+    site.set_modpack("p", listed);
+    modrinth.limit_requests(10, 0.5);
+    {
+        const std::jthread time = modrinth.hurry(clock());
+        EXPECT_EQ(texts(install(), "failedFiles"), Names());
+        EXPECT_EQ(mods().size(), listed.size());
+        EXPECT_GT(modrinth.refusals(), 0u);
+        EXPECT_EQ(texts(update(), "failedFiles"), Names());
+    }
+
+    fs::remove(dir / "mods/a1.jar");
+    modrinth.limit_requests(0, 1);
+    const auto start = std::chrono::steady_clock::now();
+    modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    EXPECT_GT(modrinth.refusals(), 0u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "a launch doesn't wait";
 }
 
 TEST_F(MakerPackTest, NamesEachModThatFails) {

@@ -130,6 +130,19 @@ TEST_F(PackUpdateTest, ABadVersionChangesNothing) {
     }
 }
 
+TEST_F(PackUpdateTest, AnUpdateWaitsForModrinthAndACheckDoesNot) {
+    install_mrpack(mrpack({listed("mods/a.jar", "a1")}));
+    publish_mrpack("V2", mrpack({listed("mods/a.jar", "a2")}));
+    modrinth.limit_requests(1, 0.05);
+    EXPECT_EQ(check().text_at("latestVersion"), "V2");
+    EXPECT_NE(json::write_compact_json(check()).find("429 Too Many Requests"), std::string::npos);
+
+    const std::jthread time = modrinth.hurry(clock());
+    EXPECT_EQ(for_profile("relink_profile_modpack").text_at("latestVersion"), "V2");
+    update();
+    EXPECT_EQ(read_file(dir / "mods/a.jar"), "a2");
+}
+
 TEST_F(PackUpdateTest, SaysWhyAProfileCannotBeUpdated) {
     EXPECT_EQ(call("update_profile_modpack", {{"profileId", "none"}}),
               "Dieses Profil besitzt keine aktualisierbare Modpack-Herkunft");

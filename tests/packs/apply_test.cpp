@@ -48,6 +48,31 @@ TEST_F(PackApplyTest, TellsItsStepsInOrderAndAsksForNothingTwice) {
     EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 3u);
 }
 
+TEST_F(PackApplyTest, MoreThanModrinthAnswersAtOnceOnlyTakesLonger) {
+    constexpr std::size_t mods = 20;
+    const Names games{"1.20.4", "1.21", "1.21.1"};
+    for (const std::string& game : {games[1], games[2]}) {
+        const std::string id = create_profile(game, {{"loader", "fabric"}, {"version", game}});
+        prepare("link_profile_to_sync_pack", {{"profileId", id}});
+    }
+    for (std::size_t i = 0; i < mods; ++i) {
+        const std::string name = "mod" + std::to_string(i);
+        publish({.id = name + "-1", .project = name, .filename = name + ".jar", .game_versions = games});
+        add_entry(name);
+    }
+    modrinth.limit_requests(mods * 3 / 2, 0.5);
+    const std::jthread time = modrinth.hurry(clock());
+    const std::string preview = say("preview_prepared_pack");
+    for (std::size_t i = 0; i < mods; ++i) {
+        const std::string name = "mod" + std::to_string(i);
+        EXPECT_THAT(preview, HasSubstr("1.21.1 · " + name + " → " + name + " (" + name + "-1)"));
+    }
+    EXPECT_THAT(
+        say("apply_prepared_pack"),
+        StartsWith("Pack auf 4 Profil(e) angewendet. 80 Kataloginhalte aufgelöst; 0 nicht verfügbar."));
+    EXPECT_GT(modrinth.refusals(), 0u);
+}
+
 TEST_F(PackApplyTest, TheFirstFailureOfTheListIsToldNotTheQuickest) {
     for (const char* project : {"alpha", "beta", "gamma"}) add_mod(project);
     internet.answer(PretendedModrinth::cdn, "/data/beta-1",

@@ -98,6 +98,13 @@ TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {
     EXPECT_THAT(call_text("launch_game", player("cleo")), StartsWith("Pack konnte nicht angewendet werden."));
     EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 1u);
 
+    // One that takes no more requests for now is waited for, and given up after a minute.
+    internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.status = 429});
+    {
+        const std::jthread time = modrinth.hurry(clock());
+        EXPECT_THAT(call_text("launch_game", player("cleo")), HasSubstr("seit einer Minute"));
+    }
+
     prepare("set_prepared_auto_apply", {{"enabled", false}});
     put_file(data_dir / "packs.json", "{}");
     EXPECT_EQ(call("launch_game", player("cleo")), "Modlisten-Speicher ist ungueltig");

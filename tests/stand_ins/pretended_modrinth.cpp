@@ -1,9 +1,12 @@
 #include "stand_ins/pretended_modrinth.h"
 
 #include "core/crypto/crypto.h"
+#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
 #include <gtest/gtest.h>
+
+#include <cmath>
 
 using json::Array, json::Object, json::Value;
 
@@ -93,14 +96,57 @@ std::string PretendedModrinth::add_version(const Version& version) {
     return "https://" + cdn + path;
 }
 
+void PretendedModrinth::limit_requests(double at_once, double a_second) {
+    const std::lock_guard lock(mutex_);
+    limit_ = {at_once, a_second, at_once, clock_.steady_now()};
+    refusals_ = 0;
+}
+
+std::size_t PretendedModrinth::refusals() const {
+    const std::lock_guard lock(mutex_);
+    return refusals_;
+}
+
+std::jthread PretendedModrinth::hurry(Clock& launchers) {
+    return std::jthread([this, &launchers](std::stop_token stop) {
+        while (sleep_for(std::chrono::milliseconds(10), stop)) {
+            clock_.advance(std::chrono::milliseconds(500));
+            launchers.advance(std::chrono::milliseconds(500));
+        }
+    });
+}
+
 PretendedAnswer PretendedModrinth::answer(const PretendedRequest& request) {
     EXPECT_NE(request.header("user-agent"), "") << "Modrinth wants to know who asks";
     EXPECT_EQ(request.header("x-api-key"), "") << "somebody else's key";
+
+    const std::lock_guard lock(mutex_);
+    if (!limit_) return find(request);
+    const auto now = clock_.steady_now();
+    const double passed = std::chrono::duration<double>(now - limit_->at).count();
+    limit_->left = std::min(limit_->at_once, limit_->left + passed * limit_->a_second);
+    limit_->at = now;
+    const bool is_refused = limit_->left < 1;
+    if (!is_refused) --limit_->left;
+    refusals_ += is_refused;
+
+    PretendedAnswer answer =
+        is_refused ? PretendedAnswer{.status = 429,
+                                     .body = R"({"error":"ratelimit_error","description":"slow down"})"}
+                   : find(request);
+    const auto text_of = [](double number) { return std::to_string(static_cast<int>(number)); };
+    answer.headers = {
+        {"X-Ratelimit-Limit", text_of(limit_->at_once)},
+        {"X-Ratelimit-Remaining", text_of(limit_->left)},
+        {"X-Ratelimit-Reset", text_of(std::ceil((limit_->at_once - limit_->left) / limit_->a_second))}};
+    return answer;
+}
+
+PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
     std::vector<std::string> path; // below "/v2"
     const std::string below = request.path.substr(0, request.path.find('?')).substr(4);
     for (const std::string_view part : split(below, '/')) path.push_back(percent_decode(part));
 
-    const std::lock_guard lock(mutex_);
     if (path[0] == "search") return found(search(request));
     if (path[0] == "version_files" && request.method == "POST")
         return found(look_up(json::parse(request.body), path.back() == "update"));

@@ -6,11 +6,13 @@
 //     modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a.jar"}); // its bytes: jar_of("V1")
 #pragma once
 
+#include "core/clock.h"
 #include "core/json/records.h"
 #include "stand_ins/pretended_internet.h"
 #include "stand_ins/pretended_jar.h"
 
 #include <mutex>
+#include <thread>
 
 class PretendedModrinth {
 public:
@@ -38,16 +40,32 @@ public:
     /// which is "/data/<id>" on the cdn.
     std::string add_version(const Version& version);
 
+    /// From now on it takes so many requests at once and then so many a second, and refuses all others. The
+    /// real one takes 300 and 5.
+    void limit_requests(double at_once, double a_second);
+    std::size_t refusals() const;
+    /// Makes time fly, for the launcher and for the limit, until the thread is dropped.
+    [[nodiscard]] std::jthread hurry(Clock& launchers);
+
 private:
+    struct Limit {
+        double at_once, a_second, left;
+        std::chrono::steady_clock::time_point at; // when so many were left
+    };
+
     PretendedAnswer answer(const PretendedRequest& request);
+    PretendedAnswer find(const PretendedRequest& request) const;
     json::Array versions_of(const std::string& project, const json::Value& game_versions,
                             const json::Value& loaders) const;
     json::Value search(const PretendedRequest& request) const;
     json::Value look_up(const json::Value& question, bool newest) const;
 
-    std::recursive_mutex mutex_; // guards what follows
-    json::Object projects_;      // by id
-    json::Array versions_;       // the oldest first
+    Clock clock_;
+    mutable std::recursive_mutex mutex_; // guards what follows
+    std::optional<Limit> limit_;
+    std::size_t refusals_ = 0;
+    json::Object projects_; // by id
+    json::Array versions_;  // the oldest first
     std::map<std::string, std::size_t> version_by_sha512_;
     PretendedInternet& internet_;
     PretendedService service_{internet_};

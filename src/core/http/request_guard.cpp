@@ -107,17 +107,19 @@ RequestKeys RequestKeys::of(const Request& request, const Address& address) {
 RequestPermit RequestGuard::admit(const RequestKeys& keys, Admission admission, Load load,
                                   std::stop_token stop) {
     follow_clock();
+    const std::uint64_t longest_pause =
+        admission == Admission::awaited_unless_paused ? 0 : longest_awaited_pause;
     std::optional<Refusal> refusal;
     auto decided = [&] {
         refusal = check_request_allowed(state_, keys, load, clock_.unix_seconds());
-        return !refusal || admission == Admission::refused || refusal->pause > longest_awaited_pause;
+        return !refusal || admission == Admission::refused || refusal->pause > longest_pause;
     };
     std::unique_lock lock(mutex_);
     // Time, too, makes room: a pause ends, a minute passes.
     while (!released_.wait_for(lock, stop, std::chrono::milliseconds(200), decided)) {
         if (stop.stop_requested()) throw Stopped();
     }
-    if (refusal) throw Refused(refusal->text);
+    if (refusal) throw Refused(refusal->text, refusal->pause);
     return RequestPermit(*this, keys);
 }
 

@@ -84,7 +84,8 @@ struct Request {
 /// What a request does when the guard doesn't admit it.
 enum class Admission {
     refused, // it fails with the guard's text: for a command that is this one request
-    awaited  // it waits for its turn and for an equal request under way: for the steps of larger work
+    awaited, // it waits for its turn and for an equal request under way: for the steps of larger work
+    awaited_unless_paused // the same, but a pause refuses it: for who waits for the service himself
 };
 
 /// No answer came: no connection, no trust, the time limit, too many redirects.
@@ -124,7 +125,8 @@ public:
 /// The guard didn't admit the request.
 class Refused : public Error {
 public:
-    using Error::Error;
+    Refused(const std::string& text, std::uint64_t its_pause) : Error(text), pause(its_pause) {}
+    std::uint64_t pause; // the seconds left, when a pause is the reason
 };
 
 /// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web

@@ -37,13 +37,16 @@ std::string pack_cache_file_name(const std::string& given) {
 
 } // namespace
 
+Platforms::Platforms(const content::Room& content)
+    : content_(content), modrinth_(content.modrinth.patient()),
+      old_list_(modrinth_, content.curseforge, content.curseforge_files) {}
+
 const std::optional<std::string>&
 Platforms::newest_modrinth_version(const std::string& project_id, const Game& filter, std::stop_token stop) {
     return newest_versions_.get(question({project_id, filter.game_version, filter.loader}), stop, [&] {
         std::vector<content::ModrinthVersion> versions;
-        silent_.ask("modrinth", [&] {
-            versions = content_.modrinth.fetch_modrinth_project_versions(project_id, filter, stop);
-        });
+        silent_.ask("modrinth",
+                    [&] { versions = modrinth_.fetch_modrinth_project_versions(project_id, filter, stop); });
         const content::ModrinthVersion* newest =
             newest_of(versions, &content::ModrinthVersion::date_published);
         if (!newest) return std::optional<std::string>();
@@ -56,19 +59,19 @@ Platforms::newest_modrinth_version(const std::string& project_id, const Game& fi
 const content::ModrinthVersion& Platforms::modrinth_version(const std::string& version_id,
                                                             std::stop_token stop) {
     return versions_.get(version_id, stop,
-                         [&] { return content_.modrinth.fetch_modrinth_version(version_id, stop); });
+                         [&] { return modrinth_.fetch_modrinth_version(version_id, stop); });
 }
 
 const content::ModrinthModDetail& Platforms::modrinth_project(const std::string& project_id,
                                                               std::stop_token stop) {
     return projects_.get(project_id, stop,
-                         [&] { return content_.modrinth.fetch_modrinth_project(project_id, stop); });
+                         [&] { return modrinth_.fetch_modrinth_project(project_id, stop); });
 }
 
 const std::vector<content::ModrinthMod>& Platforms::search_modrinth(const content::Search& search,
                                                                     std::stop_token stop) {
     return modrinth_searches_.get(question_of(search), stop,
-                                  [&] { return content_.modrinth.query_modrinth_search(search, stop); });
+                                  [&] { return modrinth_.query_modrinth_search(search, stop); });
 }
 
 const Platforms::FittingFiles& Platforms::curseforge_files(std::uint64_t mod_id, const Game& filter,
@@ -129,7 +132,7 @@ const content::TorvaneModpackMod& Platforms::legacy_download(const LegacyPackMod
             mod.required = entry.required;
             std::optional<content::ModrinthVersion> version; // the resolver takes only its SHA-512
             mod = with_prefix("Keine passende Version für " + describe(game) + ": ", [&] {
-                return content_.pack_mods.resolve_modpack_mod_download(mod, game, "stable", stop, &version);
+                return old_list_.resolve_modpack_mod_download(mod, game, "stable", stop, &version);
             });
             if (!mod.fileHash && version) mod.fileHash = version->main_file()->hashes.sha1;
             mod.fileName = pack_cache_file_name(mod.fileName);

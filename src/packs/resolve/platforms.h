@@ -5,6 +5,7 @@
 
 #include "content/curseforge_records.h"
 #include "content/modrinth_records.h"
+#include "content/pack_mod_download.h"
 #include "content/platform_access.h"
 #include "content/torvane_records.h"
 #include "modpacks/side_by_side.h"
@@ -31,7 +32,7 @@ inline bool is_fabric_family(std::string_view loader) { return loader == "fabric
 
 class Platforms {
 public:
-    explicit Platforms(const content::Room& content) : content_(content) {}
+    explicit Platforms(const content::Room& content);
 
     /// The id of the project's newest fitting version, if there is one.
     const std::optional<std::string>& newest_modrinth_version(const std::string& project_id,
@@ -61,6 +62,9 @@ public:
 
 private:
     const content::Room& content_;
+    const content::Modrinth
+        modrinth_; // patient: a pack of many mods asks for more than Modrinth allows at once
+    const content::PackModResolver old_list_;
     /// For each entry's first question: a preview goes on after an error, and would wait for every entry.
     modpacks::SilentServices silent_;
     AskedOnce<std::optional<std::string>> newest_versions_;

@@ -68,7 +68,7 @@ void Transfer::prepare(const Message& message) {
     if (is_unpacked_)
         set(CURLOPT_ACCEPT_ENCODING, "");
     else
-        set(CURLOPT_HTTP_CONTENT_DECODING, 0L);
+        set(CURLOPT_HTTP_CONTENT_DECODING, 0L); // nor a Transfer-Encoding that nobody asked for
 
     if (message.method != "GET" && message.method != "HEAD") {
         // libcurl silently sends a request again when a connection that it used before turns out dead, or

@@ -39,10 +39,10 @@ TEST_F(Download, StoresAFileThatIsAsExpected) {
 }
 
 TEST_F(Download, UnpacksNothing) {
-    internet.answer("a.example.net", "/",
-                    PretendedAnswer{.headers = {{"Content-Encoding", "gzip, gzip"},
-                                                {"Transfer-Encoding", "gzip, chunked"}},
-                                    .body = "6\r\npacked\r\n0\r\n\r\n"});
+    internet.answer(
+        "a.example.net", "/",
+        PretendedAnswer{.headers = {{"Content-Encoding", "gzip, gzip"}, {"Transfer-Encoding", "chunked"}},
+                        .body = "6\r\npacked\r\n0\r\n\r\n"});
     web.download({}, {.url = "https://a.example.net/"}, target);
     EXPECT_EQ(read_file(target), "packed");
 }

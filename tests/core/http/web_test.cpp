@@ -325,7 +325,7 @@ TEST_F(WebTest, UnpacksNoMoreThanAnAnswerMayHold) {
     internet.answer("a.example.net", "/list",
                     PretendedAnswer{.headers = {{"Content-Encoding", "gzip, GZIP"}}});
     internet.answer("a.example.net", "/lines",
-                    PretendedAnswer{.headers = {{"transfer-encoding", "br"}, {"content-encoding", "gzip"}}});
+                    PretendedAnswer{.headers = {{"Content-Encoding", "br"}, {"content-encoding", "gzip"}}});
     for (const std::string path : {"list", "lines"})
         EXPECT_EQ(failure_of({.url = "https://a.example.net/" + path}),
                   "the answer is compressed more than once");

@@ -28,10 +28,24 @@ bool has_secret_word_when_lower(std::string_view name) {
 
 } // namespace
 
-bool is_secret_file_name(std::string_view name) { return is_secret_when_lower(to_lower_ascii(name)); }
+bool is_java_crash_log(std::string_view name) {
+    const std::string lower = to_lower_ascii(name);
+    return lower.starts_with("hs_err_pid") && lower.ends_with(".log");
+}
+
+bool is_secret_file_name(std::string_view name) {
+    return is_secret_when_lower(to_lower_ascii(name)) || is_java_crash_log(name);
+}
+
 bool has_secret_word(std::string_view name) { return has_secret_word_when_lower(to_lower_ascii(name)); }
 
 std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
+    if (const auto reason = import_exclusion_reason(path)) return reason;
+    if (is_java_crash_log(path.substr(path.rfind('/') + 1))) return secrets_stay_here;
+    return std::nullopt;
+}
+
+std::optional<std::string_view> import_exclusion_reason(std::string_view path) {
     if (!is_safe_relative_path(path)) return unsafe_relative_path;
     const std::string lower = to_lower_ascii(path);
     const std::vector<std::string_view> components = split(lower, '/');

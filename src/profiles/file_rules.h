@@ -11,6 +11,11 @@ inline constexpr std::string_view secrets_stay_here = "Sitzungs- oder Zugangsdat
 
 /// Why a file of a game directory must not be exported, packed or shared; nothing when it may.
 std::optional<std::string_view> export_exclusion_reason(std::string_view path);
+/// Why an archive or a stored pack must not hold it. Older ones may have Java's crash logs.
+std::optional<std::string_view> import_exclusion_reason(std::string_view path);
+
+/// What Java writes when it crashes itself: it holds the game's arguments, and so its token.
+bool is_java_crash_log(std::string_view name);
 
 /// The two halves of the rule on secrets, for one name, whatever its letters' case: known files of accounts
 /// and sessions ("accounts.json", ".env"), and names that hold a telling word ("my_token.txt").

@@ -30,6 +30,16 @@ std::size_t length_of_word(std::string_view text) {
     return length;
 }
 
+/// Old games print "(Session ID is token:<token>:<uuid>)".
+std::string redact_session_ids(std::string line) {
+    constexpr std::string_view before = "Session ID is ", mask = "[REDACTED]";
+    for (std::size_t at = 0; (at = line.find(before, at)) != line.npos; at += mask.size()) {
+        at += before.size();
+        line.replace(at, std::min(line.find_first_of(") \t", at), line.size()) - at, mask);
+    }
+    return line;
+}
+
 } // namespace
 
 template <>
@@ -61,14 +71,14 @@ std::string redact_log_line(std::string_view line) {
     };
     if (line.find("--accessToken ") == std::string_view::npos &&
         line.find("--session ") == std::string_view::npos) {
-        return std::string(line);
+        return redact_session_ids(std::string(line));
     }
     std::string redacted;
     for (bool is_secret = false;;) {
         const std::size_t end = length_of_word(line);
         const std::string_view word = line.substr(0, end);
         redacted += is_secret ? "[REDACTED]" : word;
-        if (end == line.size()) return redacted;
+        if (end == line.size()) return redact_session_ids(std::move(redacted));
         is_secret = ends_with_option(word) && line[end] == ' ';
         const std::size_t separator = first_characters(line.substr(end), 1).size();
         redacted += line.substr(end, separator);

@@ -4,7 +4,8 @@
 #include "core/http/web.h"
 #include "profiles/known_tokens.h"
 
-/// The line with every value after "--accessToken " and "--session " replaced by "[REDACTED]".
+/// The line with every value after "--accessToken ", "--session " and "Session ID is " replaced by
+/// "[REDACTED]".
 std::string redact_log_line(std::string_view line);
 
 /// The text with each line redacted, "\n" between them and none at the end.

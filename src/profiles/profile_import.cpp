@@ -31,7 +31,7 @@ constexpr Place places[] = {
 std::string place_of_picked_file(const PackedEntry& entry) {
     if (entry.kind == ArchiveEntry::Kind::folder) return {};
     const std::string path = entry.name.substr(picked_files.size());
-    if (const auto reason = export_exclusion_reason(path)) throw Error(std::string(*reason));
+    if (const auto reason = import_exclusion_reason(path)) throw Error(std::string(*reason));
     if (entry.kind != ArchiveEntry::Kind::file) throw Error("Verknüpfungen werden nicht übertragen");
     return path;
 }

@@ -133,7 +133,7 @@ private:
         });
         if (size != file.sizeBytes || digest.hex() != file.sha256) throw Error("Dateiprüfsumme stimmt nicht");
         if (size > entry.size) throw unpacks_too_large();
-        if (is_looked_into) keep(check_share_file_content(file, std::move(content)));
+        if (is_looked_into) keep(check_share_file_content(file, std::move(content), Way::in));
         if (const int error = target.close()) throw SystemError(error);
     }
 

@@ -55,10 +55,10 @@ Chosen take_checked(SharedFile file, const fs::path& source, const fs::path& cop
     const std::string original = packs::read_file_capped(source, largest_shared_file);
     file.sizeBytes = original.size();
     needs_content_check(file); // throws when it has grown too large meanwhile
-    const std::string stored = check_share_file_content(file, original);
+    const std::string stored = check_share_file_content(file, original, Way::out);
     // Indented anew, it may be over a limit that the original kept, and would be refused when it is
     // published.
-    if (stored != original) check_share_file_content(file, stored);
+    if (stored != original) check_share_file_content(file, stored, Way::out);
 
     Descriptor target = open_file(copy, O_WRONLY | O_CREAT | O_EXCL);
     write_all(target.number(), stored);

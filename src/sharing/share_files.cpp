@@ -34,20 +34,17 @@ bool is_harmless_configuration(std::string_view path) {
     return dot != lower.npos && is_one_of(lower.substr(dot), ".json", ".toml", ".properties", ".cfg", ".txt");
 }
 
-/// A file of accounts or sessions, wherever it lies, or what Java writes when it crashes: that holds the
-/// game's arguments, and so the access token.
+/// A file of accounts or sessions, wherever it lies.
 bool gives_secret_away(std::string_view path) {
-    const std::vector<std::string_view> components = split(path, '/');
-    const std::string name = to_lower_ascii(components.back());
-    return (name.starts_with("hs_err_pid") && name.ends_with(".log")) ||
-           std::ranges::any_of(components, is_secret_file_name);
+    return std::ranges::any_of(split(path, '/'), is_secret_file_name);
 }
 
-/// For lines like `key=value` and `"key": value`.
-void reject_sensitive_line_keys(std::string_view text) {
+/// For lines like `key=value` and `"key": value`, and on the way out also for Forge's old `S:key=value`.
+void reject_sensitive_line_keys(std::string_view text, Way way) {
     for (std::string_view line : split_lines(text)) {
         line = trim(line);
         if (line.starts_with('#') || line.starts_with(';')) continue;
+        if (way == Way::out && line.starts_with("S:")) line.remove_prefix(2);
         std::string_view key = trim(line.substr(0, line.find_first_of("=:")));
         while (key.starts_with('"')) key.remove_prefix(1);
         while (key.ends_with('"')) key.remove_suffix(1);
@@ -65,7 +62,7 @@ bool is_scanned_folder(std::string_view path) {
 
 std::optional<std::string> share_category(std::string_view path, Way way) {
     if (!is_safe_relative_path(path) || (way == Way::out && gives_secret_away(path))) return std::nullopt;
-    if (!export_exclusion_reason(path)) return packs::classify_pack_data_path(path);
+    if (!import_exclusion_reason(path)) return packs::classify_pack_data_path(path);
     if (is_harmless_configuration(path)) return std::string(configs);
     return std::nullopt;
 }
@@ -83,7 +80,7 @@ bool needs_content_check(const SharedFile& file) {
     return true;
 }
 
-std::string check_share_file_content(const SharedFile& file, std::string bytes) {
+std::string check_share_file_content(const SharedFile& file, std::string bytes, Way way) {
     if (file.category != configs) return packs::validate_pack_data_file(file.path, std::move(bytes));
     if (!is_valid_utf8(bytes)) throw Error("Konfiguration ist kein UTF-8-Text");
     if (file.path.ends_with(".json")) {
@@ -91,7 +88,7 @@ std::string check_share_file_content(const SharedFile& file, std::string bytes) 
     } else if (file.path.ends_with(".toml")) {
         packs::reject_sensitive_json_keys(json::parse_toml(bytes));
     } else {
-        reject_sensitive_line_keys(bytes);
+        reject_sensitive_line_keys(bytes, way);
     }
     return bytes;
 }

@@ -22,7 +22,7 @@ std::string share_file_allowed(std::string_view path, Way way);
 bool needs_content_check(const SharedFile& file);
 /// The content to store, which may be rewritten. Throws when it is malformed or has a key that sounds like a
 /// secret.
-std::string check_share_file_content(const SharedFile& file, std::string bytes);
+std::string check_share_file_content(const SharedFile& file, std::string bytes, Way way);
 
 /// The files to offer, sorted by path; none when the folder is missing. Looks into the game directory itself
 /// and into the few folders that are usually shared, and follows no link.

@@ -174,8 +174,8 @@ TEST_F(CrashTest, NoTokenIsUploadedThatIsHeldOrWasGivenToAGame) {
     for (const std::string token :
          {"token-of-anna", "token-of-annabel", "microsoft-renewal", "stored-renewal", "first-session",
           "first-renewal", "second-session", "second-renewal", "music", "more-music", capability.c_str()}) {
-        text += "(Session ID is token:" + token + ":anna)";
-        expected += "(Session ID is token:[REDACTED]:anna)";
+        text += "(token:" + token + ":anna)";
+        expected += "(token:[REDACTED]:anna)";
     }
     put_file(log, text);
     EXPECT_EQ(upload(), "----- latest.log -----\n" + expected);

@@ -100,6 +100,21 @@ TEST_F(PackArchiveTest, WhatDoesNotBelongTogetherIsRefused) {
     }
 }
 
+TEST_F(PackArchiveTest, ACrashLogFromAnOlderVersionIsReadButNotExportedAgain) {
+    Object crash_log = *options_entry("a").get<Object>();
+    crash_log["path"] = "hs_err_pid1.log";
+    crash_log["category"] = "files";
+    put_file(archive,
+             zip_of({{"files/" + sha256_hex("a"), "a"}, {"manifest.json", manifest({}, {crash_log})}}));
+    const std::string id = import().text_at("id");
+    EXPECT_EQ(each(*run("get_pack_data", {{"packId", id}}).find("entries"), "path"),
+              Names{"hs_err_pid1.log"});
+    fs::remove(archive);
+    EXPECT_EQ(call("export_sync_archive",
+                   {{"packId", id}, {"path", archive.string()}, {"allowBundledFiles", true}}),
+              "hs_err_pid1.log: Sitzungs- oder Zugangsdaten werden nicht übertragen");
+}
+
 TEST_F(PackArchiveTest, TheDirectoryOfAnArchiveIsNotBelieved) {
     // In an entry of the directory: the system that made it at 5, its size at 24, its mode at 40.
     const auto patched = [&](const std::string& content, const std::map<std::size_t, std::string>& patches) {

@@ -38,6 +38,7 @@ TEST(DataPaths, EachPathHasItsCategoryOrItsRefusal) {
         {"config/torvane_core/profiles/a.json", "core"},
         {"saves/Insel/level.dat", "worlds"},
         {"saves", "files"},
+        {"hs_err_pid1.log", "files"},
         {"screenshots/a.png", "screenshots"},
         {"x.jar", "JAR-Dateien nur im Mods-Ordner"},
         {"../x", "Unsicherer relativer Pfad"},

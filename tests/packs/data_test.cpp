@@ -19,6 +19,7 @@ TEST_F(PackDataTest, AProfilesFilesAreStoredAndItsProjectsAreNamed) {
     put_file(anna_dir / "mods/known.jar");
     put_file(anna_dir / "mods/own.jar", "own");
     put_file(anna_dir / "logs/latest.log");
+    put_file(anna_dir / "hs_err_pid1.log");
     put_file(anna_dir / ".torvane/content-index.json",
              R"([{"filename":"known.jar","folder":"mods","source":"modrinth",
         "projectId":"alpha","title":"Alpha","contentType":"mod"}])");
@@ -64,12 +65,15 @@ TEST_F(PackDataTest, OneBadFileKeepsAllOut) {
             text);
     EXPECT_FALSE(fs::exists(pack_dir));
 
-    put_file(anna_dir / ".torvane/session.json", "secret");
-    EXPECT_EQ(on_pack("add_pack_file", {{"file", (anna_dir / ".torvane/session.json").string()},
-                                        {"target", "a.txt"},
-                                        {"gameVersion", ""},
-                                        {"loader", ""}}),
-              "Sitzungs- oder Zugangsdaten werden nicht übertragen");
+    for (const char* secret : {".torvane/session.json", "hs_err_pid1.log"}) {
+        const std::string file = anna_dir / secret;
+        put_file(file, "--accessToken");
+        EXPECT_EQ(on_pack("add_pack_file",
+                          {{"file", file}, {"target", "a.txt"}, {"gameVersion", ""}, {"loader", ""}}),
+                  "Sitzungs- oder Zugangsdaten werden nicht übertragen");
+        EXPECT_EQ(on_pack("add_prepared_config", {{"path", file}}),
+                  "Sitzungs- oder Zugangsdaten werden nicht übertragen");
+    }
     EXPECT_EQ(on_pack("update_pack_data", {{"path", "a.txt"}, {"strategy", "keep"}}), "Datei fehlt");
     put_file(pack_dir / "data.json", R"({"schemaVersion":1,"entries":[],"more":1})");
     EXPECT_THAT(say("apply_prepared_pack"), StartsWith("unknown field `more`"));

@@ -115,15 +115,17 @@ TEST_F(FileBrowserTest, NeverOverwritesUnderTheLastName) {
 }
 
 TEST_F(FileBrowserTest, ShowsTheTreeWithWhatCannotBePicked) {
-    for (const char* file :
-         {"options.txt", "config/auth.json", "config/b/c.txt", "logs/latest.log", "mods/a.jar", "w\\x"}) {
+    for (const char* file : {"options.txt", "config/auth.json", "config/b/c.txt", "hs_err_pid1.log",
+                             "logs/latest.log", "mods/a.jar", "w\\x"}) {
         make_file(game / file);
     }
     make_file(game / "bad\xff");
     fs::create_directory_symlink(game / "config", game / "link");
-    EXPECT_EQ(tree(game), "bad\uFFFD! config/ config/auth.json! config/b/ config/b/c.txt link! logs/! mods/ "
-                          "mods/a.jar options.txt w/x! ");
-    EXPECT_EQ(build_profile_file_tree(profiles, id, "/ignored").size(), 11u);
+    EXPECT_EQ(
+        tree(game),
+        "bad\uFFFD! config/ config/auth.json! config/b/ config/b/c.txt hs_err_pid1.log! link! logs/! mods/ "
+        "mods/a.jar options.txt w/x! ");
+    EXPECT_EQ(build_profile_file_tree(profiles, id, "/ignored").size(), 12u);
 
     auto failure = [&](std::optional<std::string> profile, std::optional<std::string> directory) {
         return error_of([&] { build_profile_file_tree(profiles, profile, directory); });

@@ -19,6 +19,8 @@ TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
         {"screenshots/my_token.png", secret},
         {"mods/.torvane-pack.json", secret},
         {".torvane-launch-args-1", secret},
+        {"HS_err_pid4711.log", secret},
+        {"hs_err_pid4711.txt", allowed},
         {"logs/session.txt", secret},
         {"logs/latest.log", runtime},
         {"Crash-Reports/x.txt", runtime},

@@ -92,6 +92,9 @@ TEST(LogUpload, KeepsTokensBack) {
         {"--accessToken a\u00a0b", "--accessToken [REDACTED]\u00a0b"},
         {"--accessToken=abc --sessionx y", "--accessToken=abc --sessionx y"},
         {"--accessToken", "--accessToken"},
+        {"[INFO]: (Session ID is token:abc.def:0123) --session x",
+         "[INFO]: (Session ID is [REDACTED]) --session [REDACTED]"},
+        {"Session ID is a Session ID is b\tc", "Session ID is [REDACTED] Session ID is [REDACTED]\tc"},
         {"", ""},
     };
     for (auto [line, redacted] : cases) EXPECT_EQ(redact_log_line(line), redacted);

@@ -108,14 +108,15 @@ TEST_F(ProfileImportTest, PutsEachFileInItsPlaceAndNamesTheRest) {
                   "/abs",
                   "C:/x",
                   "game/mods/a.jar",
+                  "game/hs_err_pid1.log",
                   "config/A",
                   "config/a",
                   "screenshots/line\nfeed.png"});
     const Profile profile = import();
     EXPECT_EQ(profile.loader, ModLoader::quilt);
-    EXPECT_EQ(files_of(profile),
-              (Files{"config/A", "config/a", "config/a:b", "mods/a..b.jar", "mods/a.jar", "mods/con.jar",
-                     "saves/U/level.dat", "saves/W/level.dat", "screenshots/line\nfeed.png", "servers.dat"}));
+    EXPECT_EQ(files_of(profile), (Files{"config/A", "config/a", "config/a:b", "hs_err_pid1.log",
+                                        "mods/a..b.jar", "mods/a.jar", "mods/con.jar", "saves/U/level.dat",
+                                        "saves/W/level.dat", "screenshots/line\nfeed.png", "servers.dat"}));
     EXPECT_EQ(read_file(game_dir(profile) / "mods/a.jar"), "game/mods/a.jar"); // the last one counts
     EXPECT_TRUE(fs::is_directory(game_dir(profile) / "config/empty"));
     EXPECT_NE(

@@ -125,6 +125,8 @@ TEST_F(ShareDraftsTest, RefusesAFileAndLeavesNoDraft) {
         {"config/b.toml", "[web]\napi_key = 'x'", "Nicht übertragbares Feld: api_key"},
         {"config/b.cfg", "# token=1\nname=secret\r\n  \"db.Password\" : x",
          "Nicht übertragbares Feld: db.Password"},
+        {"config/rcon.cfg", "general {\n    # S:token=x\n    S:words <\n     >\n    S:rcon.password=x\n}",
+         "Nicht übertragbares Feld: rcon.password"},
         {"config/c.json", "{", "EOF while parsing an object at line 1 column 1"},
         {"config/c.bin", "\xff", "Konfiguration ist kein UTF-8-Text"},
         {"config/large.txt", std::string((1 << 20) + 1, 'x'), "Konfiguration größer als 1 MiB"},

@@ -68,12 +68,14 @@ protected:
 
 TEST_F(ShareImportTest, MakesAProfileOfWhatPassesTheChecks) {
     const std::string options = "lastServer:theirs\nfov:1";
-    const json::Value foreign =
-        manifest_of({listed("options.txt", "options", options), listed("mods/x.jar", "mods", "mod"),
-                     listed("config/auth.json", "configs", "{}"), listed("hs_err_pid1.log", "files", "")});
+    const json::Value foreign = manifest_of(
+        {listed("options.txt", "options", options), listed("mods/x.jar", "mods", "mod"),
+         listed("config/auth.json", "configs", "{}"),
+         listed("config/old.cfg", "configs", "S:rcon.password=x"), listed("hs_err_pid1.log", "files", "")});
     const json::Value share = shares.add(foreign, zip({{"files/mods/x.jar", "mod"},
                                                        {"files/options.txt", options},
                                                        {"files/config/auth.json", "{}"},
+                                                       {"files/config/old.cfg", "S:rcon.password=x"},
                                                        {"files/hs_err_pid1.log", ""},
                                                        {"manifest.json", json::write_pretty_json(foreign)}}));
     const json::Value made = import(share);
@@ -86,8 +88,9 @@ TEST_F(ShareImportTest, MakesAProfileOfWhatPassesTheChecks) {
 
     const fs::path imported = game_dir(made.text_at("id"));
     EXPECT_EQ(files_below(imported.parent_path()),
-              (std::vector<std::string>{".minecraft/config/auth.json", ".minecraft/hs_err_pid1.log",
-                                        ".minecraft/mods/x.jar", ".minecraft/options.txt"}));
+              (std::vector<std::string>{".minecraft/config/auth.json", ".minecraft/config/old.cfg",
+                                        ".minecraft/hs_err_pid1.log", ".minecraft/mods/x.jar",
+                                        ".minecraft/options.txt"}));
     EXPECT_EQ(read_file(imported / "mods/x.jar"), "mod");
     EXPECT_EQ(read_file(imported / "options.txt"), "fov:1\n");
     const json::Value size = *share.find("archiveSizeBytes");

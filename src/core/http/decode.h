@@ -9,7 +9,7 @@ namespace http {
 enum class BrokenBody { own_text, undecodable };
 
 template <class Record>
-Record decode(Response& response, BrokenBody broken, std::size_t limit = 64 << 20) {
+Record decode(Response& response, BrokenBody broken, std::size_t limit = longest_text) {
     try {
         return json::read_record_text<Record>(response.text(limit));
     } catch (const json::ReadError&) {

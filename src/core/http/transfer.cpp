@@ -1,8 +1,26 @@
 #include "core/http/transfer.h"
 
+#include "core/text/text.h"
+
 #include <cstring>
 
 namespace http {
+namespace {
+
+bool is_compressed_twice(std::string_view head) {
+    std::size_t times = 0;
+    for (const std::string_view line : split_lines(head)) {
+        const std::size_t colon = line.find(':');
+        if (colon == line.npos ||
+            !is_one_of(to_lower_ascii(line.substr(0, colon)), "content-encoding", "transfer-encoding"))
+            continue;
+        for (const std::string_view encoding : split(line.substr(colon + 1), ','))
+            times += !is_one_of(to_lower_ascii(trim(encoding)), "", "identity", "chunked");
+    }
+    return times > 1;
+}
+
+} // namespace
 
 using std::chrono::steady_clock;
 
@@ -46,7 +64,11 @@ void Transfer::prepare(const Message& message) {
 
     set(CURLOPT_URL, url_.c_str());
     if (message.time_limit) set(CURLOPT_TIMEOUT_MS, std::max<long>(1, message.time_limit->count()));
-    if (message.may_be_compressed) set(CURLOPT_ACCEPT_ENCODING, "");
+    is_unpacked_ = message.may_be_compressed;
+    if (is_unpacked_)
+        set(CURLOPT_ACCEPT_ENCODING, "");
+    else
+        set(CURLOPT_HTTP_CONTENT_DECODING, 0L); // nor a Transfer-Encoding that nobody asked for
 
     if (message.method != "GET" && message.method != "HEAD") {
         // libcurl silently sends a request again when a connection that it used before turns out dead, or
@@ -111,7 +133,14 @@ void Transfer::end(CURLcode result) {
     connections_.give_back(std::move(connection_));
 }
 
+std::size_t Transfer::refuse(const char* why) {
+    refusal_ = why;
+    received_ = std::string();
+    return 0;
+}
+
 void Transfer::fail() const {
+    if (refusal_ != nullptr) throw Failure(refusal_);
     std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
     if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
     throw Failure(reason);
@@ -128,6 +157,9 @@ std::size_t Transfer::hear_header(char* line, std::size_t, std::size_t size, voi
         long status = 0;
         curl_easy_getinfo(self.connection_->handle.get(), CURLINFO_RESPONSE_CODE, &status);
         if (status >= 200) self.status_ = static_cast<int>(status);
+        // Each time it may grow a thousandfold, and all but the last without a byte for hear_body.
+        if (self.is_unpacked_ && is_compressed_twice(self.head_))
+            return self.refuse("the answer is compressed more than once");
     }
     return size;
 }
@@ -135,6 +167,9 @@ std::size_t Transfer::hear_header(char* line, std::size_t, std::size_t size, voi
 std::size_t Transfer::hear_body(char* bytes, std::size_t, std::size_t size, void* transfer) {
     auto& self = *static_cast<Transfer*>(transfer);
     self.has_news_ = true;
+    // libcurl unpacks all that has come before it returns.
+    if (self.received_.size() + size > longest_text)
+        return self.refuse("the answer unpacks to more than it may hold");
     self.received_.append(bytes, size);
     return size;
 }

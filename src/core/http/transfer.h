@@ -46,6 +46,8 @@ private:
     void wait_for_news();
     void end(CURLcode result);
     [[noreturn]] void fail() const;
+    /// What libcurl's callbacks give back to end the transfer. Nothing more of it can be read.
+    std::size_t refuse(const char* why);
     static std::size_t hear_header(char* line, std::size_t, std::size_t size, void* transfer);
     static std::size_t hear_body(char* bytes, std::size_t, std::size_t size, void* transfer);
     static int before_sending(void* transfer, char*, char*, int, int);
@@ -59,6 +61,8 @@ private:
     std::string body_;
     std::unique_ptr<curl_slist, FreedBy<curl_slist_free_all>> headers_;
     char reason_[CURL_ERROR_SIZE] = {};
+    const char* refusal_ = nullptr;
+    bool is_unpacked_ = false;
     bool sent_ = false;
 
     int status_ = 0; // 0 until the head has come

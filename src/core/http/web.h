@@ -129,6 +129,9 @@ public:
     std::uint64_t pause; // the seconds left, when a pause is the reason
 };
 
+/// Of a body that is held as a whole.
+inline constexpr std::size_t longest_text = 64 << 20;
+
 /// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web
 /// is.
 class Response {
@@ -153,7 +156,7 @@ public:
     /// Waits for more of the body; 0 at its end. Throws Failure or Stopped.
     std::size_t read(char* into, std::size_t size);
     /// The rest of the body; throws Failure when it is longer than `limit`.
-    std::string text(std::size_t limit = 64 << 20);
+    std::string text(std::size_t limit = longest_text);
     /// The body as a record.
     template <class T>
     T json(json::Quotes quotes = json::Quotes::shown) {

@@ -62,7 +62,7 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
 }
 
 bool is_data_path(const std::string& path) {
-    return !export_exclusion_reason(path) &&
+    return !import_exclusion_reason(path) &&
            !is_one_of(classify_pack_data_path(path), "mods", "resourcepacks", "shaders");
 }
 

@@ -6,6 +6,7 @@
 #include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
 #include "platform/foundation.h"
+#include "profiles/file_rules.h"
 
 namespace fs = std::filesystem;
 
@@ -28,6 +29,10 @@ Portable load_portable(const PackFolder& folder, bool allow_bundled_files) {
         throw Error("Weitergabe der eigenen Dateien muss bestätigt werden");
     for (const PackMod& entry : portable.pack.mods) {
         if (entry.is_template()) classify_pack_data_path(entry.template_path());
+    }
+    for (const DataEntry& entry : portable.data.entries) {
+        if (const auto reason = export_exclusion_reason(entry.path))
+            throw Error(entry.path + ": " + std::string(*reason));
     }
     return portable;
 }

@@ -33,7 +33,7 @@ bool is_content_file(std::string_view path) {
 } // namespace
 
 std::string classify_pack_data_path(std::string_view path) {
-    if (const auto reason = export_exclusion_reason(path)) throw Error(std::string(*reason));
+    if (const auto reason = import_exclusion_reason(path)) throw Error(std::string(*reason));
     const std::string_view name = path.substr(path.rfind('/') + 1);
     const std::string_view folder = path.substr(0, path.size() - name.size());
 
@@ -59,7 +59,7 @@ std::string classify_pack_data_path(std::string_view path) {
 }
 
 void check_content_entry_path(std::string_view path) {
-    if (export_exclusion_reason(path) && !is_content_file(path)) throw Error("Ungültiger Inhalts-Dateiname");
+    if (import_exclusion_reason(path) && !is_content_file(path)) throw Error("Ungültiger Inhalts-Dateiname");
 }
 
 std::string underscore_hud_config_path(std::string path) {

@@ -18,7 +18,7 @@ inline constexpr std::size_t most_waypoints = 128;
 
 /// The category of a path in a game directory: "mods", "resourcepacks", "shaders", "options", "servers",
 /// "outfits", "hud", "tools", "waypoints", "core", "configs", "worlds", "screenshots" or "files". Throws the
-/// reason for a path that must not leave a profile.
+/// reason for a path that a pack must not hold.
 std::string classify_pack_data_path(std::string_view path);
 
 /// The same paths pass, and also archives and configurations whose names only sound like secrets.

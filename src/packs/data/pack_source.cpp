@@ -7,6 +7,7 @@
 #include "packs/data/data_validation.h"
 #include "packs/side_by_side.h"
 #include "packs/store/pack_store.h"
+#include "profiles/file_rules.h"
 #include "profiles/file_tree.h"
 #include "profiles/running_games.h"
 #include "profiles/token_files.h"
@@ -59,6 +60,7 @@ public:
         entry.category = classify_pack_data_path(entry.path);
         context_.base.folders.ensure_path_not_linked(file);
         tokens_.refuse(file);
+        if (is_java_crash_log(file.filename().native())) throw Error(std::string(secrets_stay_here));
         entry.size = check_file_capped(file, largest_file);
         entry.hash = std::string(64, '0');
         if (needs_content_validation(entry.path, entry.size))

@@ -4,6 +4,7 @@
 #include "core/text/text.h"
 #include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
+#include "profiles/file_rules.h"
 #include "profiles/token_files.h"
 
 namespace fs = std::filesystem;
@@ -62,6 +63,7 @@ void add_template(const Context& context, PreparedPack& pack, const ContentStore
     const fs::path real = fs::canonical(file, error);
     if (error) throw SystemError(error.value());
     TokenFiles(context.profiles).refuse(real);
+    if (is_java_crash_log(real.filename().native())) throw Error(std::string(secrets_stay_here));
     entry.hash = files.add_file(real, stop).sha256;
     files.flush({entry.hash}, stop);
     pack.remove(entry.key);

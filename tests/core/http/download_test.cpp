@@ -38,6 +38,15 @@ TEST_F(Download, StoresAFileThatIsAsExpected) {
     EXPECT_EQ(internet.requests().at(0).headers.count("accept-encoding"), 0u);
 }
 
+TEST_F(Download, UnpacksNothing) {
+    internet.answer(
+        "a.example.net", "/",
+        PretendedAnswer{.headers = {{"Content-Encoding", "gzip, gzip"}, {"Transfer-Encoding", "chunked"}},
+                        .body = "6\r\npacked\r\n0\r\n\r\n"});
+    web.download({}, {.url = "https://a.example.net/"}, target);
+    EXPECT_EQ(read_file(target), "packed");
+}
+
 TEST_F(Download, MakesFurtherDigestsOnTheWay) {
     internet.answer("a.example.net", "/", PretendedAnswer{.body = "jar"});
     const Digests made = web.download({}, {.url = "https://a.example.net/"}, target,

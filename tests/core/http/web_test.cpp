@@ -310,6 +310,27 @@ TEST_F(WebTest, UnpacksWhatWasCompressedForTheWay) {
     EXPECT_EQ(get("http://a.example.net/").text(), "short for the way");
 }
 
+TEST_F(WebTest, UnpacksNoMoreThanAnAnswerMayHold) {
+    const std::string zeros = // a hundred megabytes
+        "cfffff7f002400e2b14072effff9ffff0f8004401c1680eefd3fffffff01900088c302d0bdffe7ffff3f001200715800baf7"
+        "fffcffff074002200e0b40f7fe9fffffff004800c46101e8deffe7ffff0f000980382c00ddfb1f";
+    internet.answer(
+        "a.example.net", "/large",
+        PretendedAnswer{.headers = {{"Content-Encoding", "br"}}, .body = from_hex(zeros).value()});
+    char first = 0;
+    http::Response large = get("https://a.example.net/large");
+    EXPECT_THROW(large.read(&first, 1), http::Failure) << "all was held";
+
+    // Of several encodings, only the last one's output can be counted.
+    internet.answer("a.example.net", "/list",
+                    PretendedAnswer{.headers = {{"Content-Encoding", "gzip, GZIP"}}});
+    internet.answer("a.example.net", "/lines",
+                    PretendedAnswer{.headers = {{"Content-Encoding", "br"}, {"content-encoding", "gzip"}}});
+    for (const std::string path : {"list", "lines"})
+        EXPECT_EQ(failure_of({.url = "https://a.example.net/" + path}),
+                  "the answer is compressed more than once");
+}
+
 TEST_F(WebTest, TalksOnlyToServersThatItTrusts) {
     Environment environment = internet.environment();
     environment.variables.erase("SSL_CERT_FILE");

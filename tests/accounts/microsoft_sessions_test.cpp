@@ -71,7 +71,7 @@ TEST_F(MicrosoftSessionsTest, OnlyWhatIsOldEnoughIsRenewed) {
         account.refreshToken = std::move(refresh_token);
         return sessions.is_renewal_due(account);
     };
-    clock.set(std::chrono::sys_days(std::chrono::January / 1 / 2030) + 500ms); // no second passes meanwhile
+    clock.set(std::chrono::sys_days(std::chrono::January / 1 / 2030));
     EXPECT_FALSE(is_due(20 * hour - 1));
     EXPECT_TRUE(is_due(20 * hour));
     EXPECT_TRUE(is_due(std::nullopt));

@@ -62,6 +62,7 @@ protected:
 } // namespace
 
 TEST_F(MicrosoftSignInTest, TwoCallsShareOneWindowAndAMinuteLaterAnotherAccountCanFollow) {
+    clock.stop();
     auto first = std::async(std::launch::async, [&] { return outcome(); });
     EXPECT_EQ(outcome(), "anna");
     EXPECT_EQ(first.get(), "anna");
@@ -110,6 +111,7 @@ TEST_F(MicrosoftSignInTest, ACancelledSignInClosesItsWindowAndStoresNothing) {
 }
 
 TEST_F(MicrosoftSignInTest, EndsAfterFiveMinutes) {
+    clock.stop();
     window = wait_in_window;
     auto waiting = std::async(std::launch::async, [&] { return outcome(); });
     wait_for_window();
@@ -120,6 +122,7 @@ TEST_F(MicrosoftSignInTest, EndsAfterFiveMinutes) {
 }
 
 TEST_F(MicrosoftSignInTest, StartsThreeTimesInAQuarterOfAnHour) {
+    clock.stop();
     window = [](const std::string&, const NavigationCheck&, std::stop_token) { throw Error(closed_by_user); };
     const std::string refused =
         "Drei Anmeldestarts innerhalb von 15 Minuten. Weitere Versuche sind vorübergehend pausiert.";

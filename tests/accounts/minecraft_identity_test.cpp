@@ -34,6 +34,7 @@ TEST_F(MinecraftIdentityTest, TellsWhyASessionIsNoGood) {
 }
 
 TEST_F(MinecraftIdentityTest, AnAnswerHoldsForAMinuteAndForItsTokenOnly) {
+    clock.stop();
     internet.answer(host, path, PretendedAnswer{.body = R"({"id":"abcd"})"});
     verify();
     clock.advance(59s);

@@ -19,7 +19,7 @@ struct DiagnosticLogTest : testing::Test {
     std::filesystem::path previous = folder / "data/logs/launcher.log.1";
 
     void set_clock(std::int64_t seconds) {
-        clock.set(std::chrono::sys_seconds(std::chrono::seconds(seconds)) + std::chrono::milliseconds(500));
+        clock.set(std::chrono::sys_seconds(std::chrono::seconds(seconds)));
     }
 };
 

@@ -36,6 +36,7 @@ protected:
 } // namespace
 
 TEST_F(AccountLinkTest, AnswersForAWhileFromWhatItKnows) {
+    clock().stop();
     EXPECT_EQ(sync(anna), "");
     clock().advance(299s);
     EXPECT_EQ(sync(anna), "");

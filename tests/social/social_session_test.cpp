@@ -104,7 +104,7 @@ TEST_F(SocialSessionTest, SaysWhatCannotBeWritten) {
 }
 
 TEST_F(SocialSessionTest, KnowsATokenThatRunsOut) {
-    clock.set(std::chrono::sys_days(std::chrono::January / 1 / 2030) + std::chrono::milliseconds(500));
+    clock.set(std::chrono::sys_days(std::chrono::January / 1 / 2030));
     const std::uint64_t now = clock.unix_seconds();
     auto expiring = [&](const std::string& claims) {
         return social_token_expiring("head." + to_base64url(claims) + ".signature", clock);

@@ -63,7 +63,7 @@ bool matches(std::string_view route, std::string_view asked, std::vector<std::st
 }
 
 template <class T>
-T& found(std::map<std::string, T>& things, const std::string& id, const std::string& code = "not_found") {
+T& found(std::map<std::string, T>& things, const std::string& id, const char* code = "not_found") {
     if (!things.contains(id)) throw Refusal{404, code};
     return things.at(id);
 }

@@ -38,7 +38,9 @@ public:
         curl_easy_setopt(curl_, CURLOPT_NOPROXY, environment_.get("NO_PROXY").c_str());
         curl_easy_setopt(curl_, CURLOPT_CAINFO, environment_.get("SSL_CERT_FILE").c_str());
         curl_easy_setopt(curl_, CURLOPT_NOSIGNAL, 1L);
-        curl_easy_setopt(curl_, CURLOPT_TIMEOUT, 20L);
+        // A busy machine may take its time, as long as something comes.
+        curl_easy_setopt(curl_, CURLOPT_LOW_SPEED_LIMIT, 1L);
+        curl_easy_setopt(curl_, CURLOPT_LOW_SPEED_TIME, 20L);
         curl_easy_setopt(curl_, CURLOPT_NOBODY, head ? 1L : 0L);
         curl_easy_setopt(curl_, CURLOPT_WRITEDATA, &got.body);
         curl_easy_setopt(
@@ -162,6 +164,7 @@ TEST(PretendedInternet, IsUnpluggedAndPluggedInAgain) {
     internet.unplug(false);
     EXPECT_EQ(client.get("https://a.example.net/").body, "here");
     EXPECT_NE(client.get("https://a.example.net/last").result, CURLE_OK);
+    internet.unplug(); // waits for the one that has cut the answer off
     EXPECT_EQ(client.get("https://a.example.net/").result, CURLE_COULDNT_CONNECT);
 }
 

@@ -14,8 +14,8 @@ namespace {
 using Url = std::unique_ptr<CURLU, FreedBy<curl_url_cleanup>>;
 
 void set(const Url& url, const std::string& text) {
-    CURLUcode result =
-        curl_url_set(url.get(), CURLUPART_URL, text.c_str(), CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
+    constexpr unsigned lenient = CURLU_URLENCODE | CURLU_ALLOW_SPACE | CURLU_NON_SUPPORT_SCHEME;
+    const CURLUcode result = curl_url_set(url.get(), CURLUPART_URL, text.c_str(), lenient);
     if (result != CURLUE_OK) throw Failure(std::string("invalid address: ") + curl_url_strerror(result));
 }
 

@@ -204,7 +204,7 @@ std::optional<std::uint64_t> parse_number(std::string_view text) {
 bool is_uuid(std::string_view text) {
     static const std::string hyphened = "[[:xdigit:]]{8}(-[[:xdigit:]]{4}){3}-[[:xdigit:]]{12}";
     static const RE2 forms("[[:xdigit:]]{32}|(urn:uuid:)?" + hyphened + "|\\{" + hyphened + "\\}");
-    return RE2::FullMatch(text, forms);
+    return RE2::FullMatch({text.data(), text.size()}, forms);
 }
 
 std::string percent_encode(std::string_view text) {

@@ -96,7 +96,7 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
         log_.write_diagnostic_log(log_category, message);
         if (sign_out(current)) {
             lock.unlock(); // listeners may ask for another account
-            events_.send("microsoft-session-expired", microsoft_session_expired);
+            events_.send(session_expired_event, std::string(microsoft_session_expired));
         }
         return current;
     } catch (const Error& error) {

@@ -17,6 +17,8 @@
 inline constexpr std::string_view microsoft_session_expired =
     "Deine Microsoft-Anmeldung ist abgelaufen und konnte nicht automatisch erneuert werden. Bitte melde dich "
     "neu an.";
+/// Tells that text.
+inline constexpr EventOf<std::string> session_expired_event{"microsoft-session-expired"};
 
 class MicrosoftSessions {
 public:

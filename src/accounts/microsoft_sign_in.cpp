@@ -90,7 +90,7 @@ Account MicrosoftSignIn::sign_in_within_limits(std::uint64_t generation, std::st
     });
 
     try {
-        events_.send("microsoft-login-status", "preparing");
+        events_.send(microsoft_login_event, "preparing");
         Account account = microsoft_sign_in_flow(web_, window_, events_, clock_, ending.get_token());
         commit_microsoft_login(generation, account);
         return account;

@@ -161,9 +161,9 @@ Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Event
     const std::string sign_in_address = required(sign_in.text_at("MsaOauthRedirect"));
     check_sign_in_address(sign_in_address);
 
-    events.send("microsoft-login-status", "window");
+    events.send(microsoft_login_event, "window");
     const std::string code = ask_user(window, sign_in_address, state, stop);
-    events.send("microsoft-login-status", "verifying");
+    events.send(microsoft_login_event, "verifying");
 
     const json::Value tokens = requests.post_form("OAuth", at.token,
                                                   {{"client_id", at.clientId},

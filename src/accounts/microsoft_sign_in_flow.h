@@ -10,6 +10,8 @@
 
 #include <stop_token>
 
+inline constexpr EventOf<std::string> microsoft_login_event{"microsoft-login-status"};
+
 /// Stores nothing and sends nothing twice: the first failure ends it. The page hears
 /// "microsoft-login-status": "window", then "verifying".
 Account microsoft_sign_in_flow(http::Web& web, const SignInWindow& window, Events& events, const Clock& clock,

@@ -22,6 +22,8 @@ struct Command {
     std::function<std::string(const json::Value& arguments, std::stop_token stop)> run;
     /// Those of its arguments, in their order; an optional one ends with "?".
     std::vector<std::string> keys;
+    /// The type of the result, and then of each argument.
+    std::span<const json::Type::Of> types;
 
     /// For a command that sets something. Its call begins when the earlier calls have ended that name the
     /// same topic and have the same values under these keys; so the last one sent wins.
@@ -105,7 +107,8 @@ private:
                 values);
         };
         return {false, std::move(run),
-                marked_keys(keys, {json::is_optional<std::remove_cvref_t<Arguments>>...})};
+                marked_keys(keys, {json::is_optional<std::remove_cvref_t<Arguments>>...}),
+                json::types_of<std::remove_cvref_t<Result>, std::remove_cvref_t<Arguments>...>};
     }
 
     template <class Result, class... Arguments>

@@ -17,6 +17,12 @@ struct Event {
     std::string_view cause; // the id of the queued download that caused it, empty for none; not for the page
 };
 
+/// An event's name and what it tells. Each is a constant in the header of whoever sends it.
+template <class Payload>
+struct EventOf {
+    const char* name;
+};
+
 class Events {
 public:
     using Listener = std::function<void(const Event&)>;
@@ -27,9 +33,10 @@ public:
     /// Listeners run on the sender's thread, one after the other: a sender holds no lock that they need. One
     /// that throws is told on standard error and doesn't keep the event from the others.
     template <class Payload>
-    void send(std::string_view name, const Payload& payload, std::string_view cause = {}) {
+    void send(EventOf<Payload> event, const std::type_identity_t<Payload>& payload,
+              std::string_view cause = {}) {
         std::string text = json::write_compact_json(payload);
-        deliver({name, text, cause});
+        deliver({event.name, text, cause});
     }
 
     /// Hears one event, or every event when the name is empty.

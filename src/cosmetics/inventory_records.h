@@ -67,6 +67,7 @@ struct json::Describe<cosmetics::UserCosmeticsV2> {
     static constexpr Field flat_inventory = [] {
         Field inventory = field<&R::inventory>();
         inventory.write = cosmetics::write_flat_inventory;
+        inventory.type = type_of<std::vector<cosmetics::CosmeticItem>>;
         return inventory;
     }();
     static constexpr Field fields[] = {

@@ -12,11 +12,6 @@ namespace {
 constexpr std::uint64_t longest_pause = 30;      // seconds; the user may set his clock
 constexpr std::chrono::seconds between_saves(1); // of mere progress
 
-struct ModpackInstallIssues {
-    std::string profileId;
-    std::vector<std::string> failedFiles;
-};
-
 /// What can be read of a damaged list. An entry that can't be stays as a failed download.
 std::vector<DownloadTask> read_what_is_whole(const std::filesystem::path& file, std::uint64_t now) {
     std::vector<DownloadTask> tasks;
@@ -51,13 +46,6 @@ DownloadTask* find_task(std::vector<DownloadTask>& tasks, Matches matches) {
 }
 
 } // namespace
-
-template <>
-struct json::Describe<ModpackInstallIssues> {
-    using R = ModpackInstallIssues;
-    static constexpr Field fields[] = {field<&R::profileId>(), field<&R::failedFiles>()};
-    static constexpr Info info{"ModpackInstallIssues", fields};
-};
 
 DownloadQueue::DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock,
                              DiagnosticLog& log, Events& events, Tasks& tasks, Job job)
@@ -104,7 +92,7 @@ void DownloadQueue::count_tasks() {
 
 void DownloadQueue::send_download_state() {
     count_tasks();
-    events_.send("download-manager-update", queue_);
+    events_.send(downloads_event, queue_);
 }
 
 void DownloadQueue::publish_download_state() {
@@ -280,8 +268,7 @@ void DownloadQueue::show_modpack(DownloadTask& task, const modpacks::InstalledMo
                       " manuelle Nachträge · " + std::to_string(task.failedFiles.size()) + " weitere Fehler";
     }
     if (!task.failedFiles.empty())
-        events_.send("torvane-modpack-install-issues",
-                     ModpackInstallIssues{modpack.profileId, modpack.failedFiles});
+        events_.send(install_issues_event, ModpackInstallIssues{modpack.profileId, modpack.failedFiles});
 }
 
 bool DownloadQueue::show_progress() {

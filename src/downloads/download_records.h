@@ -2,7 +2,7 @@
 #pragma once
 
 #include "content/manual_download.h"
-#include "core/json/records.h"
+#include "core/events.h"
 
 #include <cstdint>
 #include <optional>
@@ -82,6 +82,14 @@ struct DownloadQueueSnapshot {
     std::uint64_t activeCount = 0;
     std::uint64_t pendingCount = 0; // queued or scheduled
 };
+inline constexpr EventOf<DownloadQueueSnapshot> downloads_event{"download-manager-update"};
+
+/// What a queued modpack is missing at its end.
+struct ModpackInstallIssues {
+    std::string profileId;
+    std::vector<std::string> failedFiles;
+};
+inline constexpr EventOf<ModpackInstallIssues> install_issues_event{"torvane-modpack-install-issues"};
 
 template <>
 struct json::Describe<ProfileRequest> {
@@ -181,4 +189,11 @@ struct json::Describe<DownloadQueueSnapshot> {
     static constexpr Field fields[] = {field<&R::tasks>(), field<&R::activeCount>(),
                                        field<&R::pendingCount>()};
     static constexpr Info info{"DownloadQueueSnapshot", fields};
+};
+
+template <>
+struct json::Describe<ModpackInstallIssues> {
+    using R = ModpackInstallIssues;
+    static constexpr Field fields[] = {field<&R::profileId>(), field<&R::failedFiles>()};
+    static constexpr Info info{"ModpackInstallIssues", fields};
 };

@@ -2,6 +2,7 @@
 
 #include "modpacks/install_records.h"
 #include "versions/download_progress.h"
+#include "versions/java_runtimes.h"
 
 #include <algorithm>
 
@@ -88,10 +89,10 @@ bool word_modpack_import(const DownloadRequest& request, std::string_view payloa
 }
 
 constexpr std::pair<const char*, ProgressMirror::Wording> wordings[] = {
-    {"java-download-progress", word_java_download},
-    {"download-progress", word_game_download},
-    {"torvane-modpack-install-progress", word_modpack_installation},
-    {"modpack-import-progress", word_modpack_import},
+    {java_download_event.name, word_java_download},
+    {download_progress_event.name, word_game_download},
+    {modpacks::install_event.name, word_modpack_installation},
+    {modpacks::import_event.name, word_modpack_import},
 };
 
 } // namespace

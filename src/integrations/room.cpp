@@ -62,9 +62,8 @@ void add_discord_commands(Commands& commands, DiscordPresence& discord, Settings
     commands.add("enable_discord_rpc", {"enabled"}, enable).in_order("discord");
     commands.add("set_discord_presence", {"details", "state", "smallImage", "smallText"}, set)
         .in_order("discord");
-    commands.add("get_discord_status", {}, [&] {
-        return json::Object{{"connected", discord.discord_presence_connected()}};
-    });
+    commands.add("get_discord_status", {},
+                 [&] { return DiscordStatus{discord.discord_presence_connected()}; });
 }
 
 void add_update_commands(Foundation& base, Updater& updater, const Settings& settings) {

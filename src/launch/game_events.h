@@ -1,5 +1,4 @@
-// What the page hears of a game: "game-instances", the list of all that run (profiles/running_games.h),
-// "game-status" and "game-log-line".
+// What the page hears of a game, beside the list of all that run (profiles/running_games.h).
 #pragma once
 
 #include "core/events.h"
@@ -16,6 +15,7 @@ struct GameStatus {
     std::optional<std::string> profileId;
     std::optional<std::string> profileName;
 };
+inline constexpr EventOf<GameStatus> game_status_event{"game-status"};
 
 template <>
 struct json::Describe<GameStatus> {
@@ -31,6 +31,7 @@ struct GameLogLine {
     std::string stream; // "stdout" or "stderr"
     std::string line;
 };
+inline constexpr EventOf<GameLogLine> game_log_line_event{"game-log-line"};
 
 template <>
 struct json::Describe<GameLogLine> {
@@ -40,5 +41,5 @@ struct json::Describe<GameLogLine> {
 
 /// For a game that didn't even start.
 inline void emit_launch_failed_status(Events& events, const std::string& message) {
-    events.send("game-status", GameStatus{"crashed", {}, {}, message, {}, {}});
+    events.send(game_status_event, GameStatus{"crashed", {}, {}, message, {}, {}});
 }

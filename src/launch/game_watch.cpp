@@ -29,7 +29,7 @@ void GameWatch::follow(StartedGame started) {
     const auto game = std::make_shared<const StartedGame>(std::move(started));
     const GameInstance& instance = game->instance;
     running_.register_running_game(instance, game->process);
-    events_.send("game-instances", running_.list_running_games());
+    events_.send(game_instances_event, running_.list_running_games());
     pass_over_errors([&] { profiles_.touch_profile_last_played(instance.profileId); });
 
     auto forward = [&](const char* stream, Output output) {
@@ -53,7 +53,7 @@ void GameWatch::follow(StartedGame started) {
     } catch (...) {
         game->process->kill();
         running_.unregister_running_game(instance.pid);
-        events_.send("game-instances", running_.list_running_games());
+        events_.send(game_instances_event, running_.list_running_games());
         throw;
     }
 }
@@ -89,8 +89,8 @@ void GameWatch::wait_for_aftermath(std::uint32_t pid, std::chrono::milliseconds 
 void GameWatch::tell(const StartedGame& game, const std::string& status, const std::string& message,
                      std::optional<std::int32_t> exit_code) {
     const GameInstance& instance = game.instance;
-    events_.send("game-status", GameStatus{status, instance.pid, exit_code, message, instance.profileId,
-                                           instance.profileName});
+    events_.send(game_status_event, GameStatus{status, instance.pid, exit_code, message, instance.profileId,
+                                               instance.profileName});
 }
 
 void GameWatch::forward_game_output(const StartedGame& game, const std::string& stream, Output output,
@@ -99,7 +99,7 @@ void GameWatch::forward_game_output(const StartedGame& game, const std::string& 
         if (line.ends_with('\r')) line.remove_suffix(1);
         const GameLogLine told{stream, to_valid_utf8(line)};
         game.log->write_game_log_line(told.stream, told.line);
-        events_.send("game-log-line", told);
+        events_.send(game_log_line_event, told);
     };
     std::string received;
     std::vector<char> piece(65536);
@@ -132,7 +132,7 @@ void GameWatch::watch_game_process(const StartedGame& game, std::chrono::steady_
     }
     if (game.bridge) game.bridge->stop_core_bridge();
     running_.unregister_running_game(instance.pid);
-    events_.send("game-instances", running_.list_running_games());
+    events_.send(game_instances_event, running_.list_running_games());
 
     const auto played = std::chrono::floor<std::chrono::seconds>(clock_.steady_now() - started_at);
     pass_over_errors([&] {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "content/manual_download.h"
-#include "core/json/records.h"
+#include "core/events.h"
 
 #include <cstdint>
 #include <optional>
@@ -11,7 +11,6 @@
 
 namespace modpacks {
 
-/// The payload of "torvane-modpack-install-progress" and "modpack-import-progress".
 struct TorvaneInstallProgress {
     std::uint32_t total = 0; // files or mods
     std::uint32_t current = 0;
@@ -21,6 +20,8 @@ struct TorvaneInstallProgress {
     std::optional<std::string> profileId;
     std::optional<std::string> error;
 };
+inline constexpr EventOf<TorvaneInstallProgress> install_event{"torvane-modpack-install-progress"};
+inline constexpr EventOf<TorvaneInstallProgress> import_event{"modpack-import-progress"};
 
 /// A profile that a modpack was put into, and what is missing there.
 struct InstalledModpack {

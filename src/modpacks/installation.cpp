@@ -1,7 +1,6 @@
 #include "modpacks/installation.h"
 
 #include "content/installed_content.h"
-#include "modpacks/install_records.h"
 
 namespace modpacks {
 

@@ -5,6 +5,7 @@
 #include "content/modrinth.h"
 #include "core/files/folders.h"
 #include "loaders/loader_versions.h"
+#include "modpacks/install_records.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 
@@ -46,13 +47,11 @@ Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, con
                                const std::string& game_version, const ResolvedLoader& loader,
                                std::stop_token stop);
 
-inline constexpr std::string_view install_event = "torvane-modpack-install-progress";
-inline constexpr std::string_view import_event = "modpack-import-progress";
-
 /// Tells the page how far one installation is.
 class Progress {
 public:
-    Progress(Events& events, std::string_view event, std::string profile_id, std::string cause = {})
+    Progress(Events& events, EventOf<TorvaneInstallProgress> event, std::string profile_id,
+             std::string cause = {})
         : events_(events), event_(event), profile_id_(std::move(profile_id)), cause_(std::move(cause)) {}
 
     std::size_t total = 0;
@@ -64,7 +63,7 @@ public:
 
 private:
     Events& events_;
-    const std::string_view event_;
+    const EventOf<TorvaneInstallProgress> event_;
     const std::string profile_id_, cause_;
     std::mutex mutex_; // guards counted_; held while it is told, so that the numbers arrive in their order
     std::size_t counted_ = 0;

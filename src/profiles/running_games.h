@@ -2,7 +2,7 @@
 // meanwhile.
 #pragma once
 
-#include "core/json/records.h"
+#include "core/events.h"
 #include "core/process.h"
 
 #include <chrono>
@@ -37,6 +37,9 @@ struct json::Describe<GameInstance> {
     };
     static constexpr Info info{"GameInstance", fields};
 };
+
+/// Tells the list whenever it changes.
+inline constexpr EventOf<std::vector<GameInstance>> game_instances_event{"game-instances"};
 
 class RunningGames {
 public:

@@ -80,7 +80,7 @@ void Relaunch::start(std::function<void(std::stop_token)> flow) {
                 // What it holds is given up before anybody hears of a failure and tries again.
                 std::exchange(flow, nullptr)(stop);
             } catch (const Error& error) {
-                base_.events.send("server-sync-error", to_valid_utf8(error.what()));
+                base_.events.send(server_sync_error_event, to_valid_utf8(error.what()));
             }
             return true;
         }));

@@ -1,6 +1,5 @@
 // A game that has asked for it is closed by its player and started again: with a renewed session, or with a
-// server pack installed. The game has had its answer by then, so a failure is told to the page, as
-// "server-sync-error".
+// server pack installed. The game has had its answer by then, so an event tells the page of a failure.
 #pragma once
 
 #include "bridge/launch_context.h"
@@ -17,6 +16,8 @@ struct Restart {
     std::optional<ServerAddress> server = {};     // where the next game is to begin,
     std::optional<std::string> hosted_world = {}; // or the id of a friend's world
 };
+
+inline constexpr EventOf<std::string> server_sync_error_event{"server-sync-error"};
 
 class Relaunch {
 public:

@@ -28,8 +28,7 @@ Room::Room(Foundation& base, ProfilesRoom& profiles, BridgeRoom& bridge, Account
                  [](Stop stop, Text address, Port port) { return ping_server(address, port, stop); });
 
     commands.add("prepare_server_join", {"address", "port"}, [this](Stop stop, Text address, Port port) {
-        return json::Object{
-            {"taskId", json::to_json_value(join.prepare_server_join_task({address, port}, stop))}};
+        return PreparedServerJoin{join.prepare_server_join_task({address, port}, stop)};
     });
     commands
         .add("launch_prepared_server_join",

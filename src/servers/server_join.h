@@ -8,6 +8,10 @@
 
 namespace servers {
 
+struct PreparedServerJoin {
+    std::optional<std::string> taskId; // of the modpack's download
+};
+
 class ServerJoin {
 public:
     ServerJoin(Events& events, Profiles& profiles, content::Room& content, LaunchPreparation& launch,
@@ -33,3 +37,9 @@ private:
 };
 
 } // namespace servers
+
+template <>
+struct json::Describe<servers::PreparedServerJoin> {
+    static constexpr Field fields[] = {field<&servers::PreparedServerJoin::taskId>()};
+    static constexpr Info info{"PreparedServerJoin", fields};
+};

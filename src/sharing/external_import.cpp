@@ -12,30 +12,6 @@ namespace fs = std::filesystem;
 namespace sharing {
 namespace {
 
-struct ExternalImportProgress {
-    std::size_t current = 0;
-    std::size_t total = 0;
-    std::string currentName;
-    bool finished = false;
-    bool cancelled = false;
-};
-
-} // namespace
-} // namespace sharing
-
-template <>
-struct json::Describe<sharing::ExternalImportProgress> {
-    using R = sharing::ExternalImportProgress;
-    static constexpr Field fields[] = {
-        field<&R::current>(),  field<&R::total>(),     field<&R::currentName>(),
-        field<&R::finished>(), field<&R::cancelled>(),
-    };
-    static constexpr Info info{"ExternalImportProgress", fields};
-};
-
-namespace sharing {
-namespace {
-
 std::string checked_version(const std::optional<std::string>& version, const std::string& what) {
     if (!version || version->empty()) throw Error("Die " + what + " der Instanz ist nicht bekannt");
     if (!is_valid_version(*version)) throw Error("Die " + what + " der Instanz ist ungültig: " + *version);
@@ -121,9 +97,7 @@ std::vector<ExternalImportResult> import_external_instances(Profiles& profiles, 
                                                             const std::vector<ExternalInstance>& instances,
                                                             const ImportCategories& categories,
                                                             std::stop_token stop) {
-    auto tell = [&](const ExternalImportProgress& progress) {
-        events.send("external-import-progress", progress);
-    };
+    auto tell = [&](const ExternalImportProgress& progress) { events.send(external_import_event, progress); };
     std::vector<ExternalImportResult> results;
     for (const ExternalInstance& instance : instances) {
         try {

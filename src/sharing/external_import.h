@@ -26,6 +26,15 @@ struct ExternalImportResult {
     std::optional<std::string> error = {};
 };
 
+struct ExternalImportProgress {
+    std::size_t current = 0;
+    std::size_t total = 0;
+    std::string currentName;
+    bool finished = false;
+    bool cancelled = false;
+};
+inline constexpr EventOf<ExternalImportProgress> external_import_event{"external-import-progress"};
+
 /// One after the other; one that fails doesn't hold up the rest. When it is stopped, it gives the results so
 /// far.
 std::vector<ExternalImportResult> import_external_instances(Profiles& profiles, Events& events,
@@ -55,4 +64,14 @@ struct json::Describe<sharing::ExternalImportResult> {
         field<&R::profileId>(),    field<&R::error>(),
     };
     static constexpr Info info{"ExternalImportResult", fields};
+};
+
+template <>
+struct json::Describe<sharing::ExternalImportProgress> {
+    using R = sharing::ExternalImportProgress;
+    static constexpr Field fields[] = {
+        field<&R::current>(),  field<&R::total>(),     field<&R::currentName>(),
+        field<&R::finished>(), field<&R::cancelled>(),
+    };
+    static constexpr Info info{"ExternalImportProgress", fields};
 };

@@ -4,27 +4,6 @@
 #include "sharing/share_checks.h"
 
 namespace sharing {
-namespace {
-
-struct ProfileShareProgress {
-    std::string operationId;
-    std::string phase;
-    std::uint64_t completedBytes = 0; // while preparing, both count files
-    std::uint64_t totalBytes = 0;
-};
-
-} // namespace
-} // namespace sharing
-
-template <>
-struct json::Describe<sharing::ProfileShareProgress> {
-    using R = sharing::ProfileShareProgress;
-    static constexpr Field fields[] = {field<&R::operationId>(), field<&R::phase>(),
-                                       field<&R::completedBytes>(), field<&R::totalBytes>()};
-    static constexpr Info info{"ProfileShareProgress", fields};
-};
-
-namespace sharing {
 
 void ShareOperations::expect(const std::string& id) {
     const std::lock_guard lock(mutex_);
@@ -67,7 +46,7 @@ void ShareOperation::ensure_share_not_cancelled() const {
 
 void ShareOperation::emit_share_progress(std::string_view phase, std::uint64_t completed,
                                          std::uint64_t total) const {
-    operations_.events_.send("profile-share-progress",
+    operations_.events_.send(share_progress_event,
                              ProfileShareProgress{id_, std::string(phase), completed, total});
 }
 

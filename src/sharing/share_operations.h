@@ -10,6 +10,14 @@
 
 namespace sharing {
 
+struct ProfileShareProgress {
+    std::string operationId;
+    std::string phase;
+    std::uint64_t completedBytes = 0; // while preparing, both count files
+    std::uint64_t totalBytes = 0;
+};
+inline constexpr EventOf<ProfileShareProgress> share_progress_event{"profile-share-progress"};
+
 class ShareOperations {
 public:
     explicit ShareOperations(Events& events) : events_(events) {}
@@ -58,3 +66,11 @@ private:
 };
 
 } // namespace sharing
+
+template <>
+struct json::Describe<sharing::ProfileShareProgress> {
+    using R = sharing::ProfileShareProgress;
+    static constexpr Field fields[] = {field<&R::operationId>(), field<&R::phase>(),
+                                       field<&R::completedBytes>(), field<&R::totalBytes>()};
+    static constexpr Info info{"ProfileShareProgress", fields};
+};

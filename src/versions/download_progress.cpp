@@ -2,7 +2,7 @@
 
 void emit_download_progress(Events& events, const LauncherDownloadProgress& progress,
                             std::string_view cause) {
-    events.send("download-progress", progress, cause);
+    events.send(download_progress_event, progress, cause);
 }
 
 void emit_download_init(Events& events, std::string message, std::uint32_t percent, std::string_view cause) {

@@ -17,6 +17,7 @@ struct LauncherDownloadProgress {
     std::uint64_t total = 0;
     std::uint32_t percent = 0; // of the whole way to the game
 };
+inline constexpr EventOf<LauncherDownloadProgress> download_progress_event{"download-progress"};
 
 template <>
 struct json::Describe<LauncherDownloadProgress> {

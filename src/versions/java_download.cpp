@@ -121,7 +121,7 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     const WorkFolder work(work_path);
 
     std::uint32_t told = 0;
-    auto tell = [&](std::uint32_t percent) { events_.send("java-download-progress", percent, cause); };
+    auto tell = [&](std::uint32_t percent) { events_.send(java_download_event, percent, cause); };
     tell(0);
     http::Request request;
     request.url = package.link;

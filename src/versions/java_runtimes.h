@@ -31,6 +31,9 @@ struct json::Describe<JavaRuntimeInfo> {
     static constexpr Info info{"JavaStatus", fields};
 };
 
+/// Tells whole percents.
+inline constexpr EventOf<std::uint32_t> java_download_event{"java-download-progress"};
+
 class JavaRuntimes {
 public:
     /// `patience` is for a program that is asked for its version.

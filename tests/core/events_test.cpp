@@ -25,15 +25,15 @@ TEST_F(EventsTest, ReachWhoListensToThemUntilTheSubscriptionIsDropped) {
     auto all = events.listen("", note("all"));
     {
         auto one = events.listen("game-status", note("one"));
-        events.send("game-status", 7, "download-1");
-        events.send("other", std::string("x"));
+        events.send(EventOf<int>{"game-status"}, 7, "download-1");
+        events.send(EventOf<std::string>{"other"}, "x");
     }
-    events.send("game-status", json::Value());
+    events.send(EventOf<json::Value>{"game-status"}, {});
     EXPECT_EQ(heard, (Heard{"all:game-status7download-1", "one:game-status7download-1", "all:other\"x\"",
                             "all:game-statusnull"}));
     all = events.listen("new", note("replaced"));
-    events.send("other", 1);
-    events.send("new", 1);
+    events.send(EventOf<int>{"other"}, 1);
+    events.send(EventOf<int>{"new"}, 1);
     EXPECT_EQ(heard.back(), "replaced:new1");
     EXPECT_EQ(heard.size(), 5u);
 }
@@ -42,12 +42,12 @@ TEST_F(EventsTest, ListenersMaySendListenAndDropThemselves) {
     Events::Subscription later, itself;
     itself = events.listen("first", [&](const Event&) {
         later = events.listen("second", note("later"));
-        events.send("second", 2);
+        events.send(EventOf<int>{"second"}, 2);
         itself = {};
         heard.push_back("still here");
     });
-    events.send("first", 1);
-    events.send("first", 1);
+    events.send(EventOf<int>{"first"}, 1);
+    events.send(EventOf<int>{"first"}, 1);
     EXPECT_EQ(heard, (Heard{"later:second2", "still here"}));
 }
 
@@ -55,7 +55,7 @@ TEST_F(EventsTest, AListenerThatThrowsDoesNotStopTheOthers) {
     auto bad = events.listen("x", [](const Event&) { throw Error("broken"); });
     auto good = events.listen("x", note("good"));
     testing::internal::CaptureStderr();
-    events.send("x", 1);
+    events.send(EventOf<int>{"x"}, 1);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "a listener to x failed: broken\n");
     EXPECT_EQ(heard, Heard{"good:x1"});
 }
@@ -68,7 +68,7 @@ TEST_F(EventsTest, DroppingWaitsForACallUnderWay) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         finished = true;
     }));
-    std::jthread sender([&] { events.send("x", 1); });
+    std::jthread sender([&] { events.send(EventOf<int>{"x"}, 1); });
     called.wait();
     slow.reset();
     EXPECT_TRUE(finished);

@@ -2,6 +2,7 @@
 #include "downloads/download_queue.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/temporary_folder.h"
+#include "versions/java_runtimes.h"
 
 #include <gtest/gtest.h>
 
@@ -184,15 +185,15 @@ TEST_F(DownloadQueueTest, ShowsProgressOfTheRunningTaskAlone) {
     queue->start();
     wait_for("Download wird vorbereitet");
     clock.advance(-1h); // too early to store mere progress
-    events.send("java-download-progress", 30u);
-    events.send("java-download-progress", 40u, "b");
-    events.send("java-download-progress", 50u, "a");
+    events.send(java_download_event, 30u);
+    events.send(java_download_event, 40u, "b");
+    events.send(java_download_event, 50u, "a");
     wait_for("Java 21 wird heruntergeladen (50%)");
     EXPECT_EQ(heard.find(R"("progress":30)"), std::string::npos);
     EXPECT_EQ(heard.find(R"("progress":40)"), std::string::npos);
     EXPECT_EQ(stored(), "a active 1 Download wird vorbereitet\n");
     clock.advance(2h);
-    events.send("java-download-progress", 60u, "a");
+    events.send(java_download_event, 60u, "a");
     wait_for(R"("progress":60)");
     EXPECT_EQ(stored(), "a active 60 Java 21 wird heruntergeladen (60%)\n");
 

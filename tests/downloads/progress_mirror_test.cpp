@@ -1,6 +1,7 @@
 #include "downloads/progress_mirror.h"
 #include "modpacks/install_records.h"
 #include "versions/download_progress.h"
+#include "versions/java_runtimes.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +11,7 @@ class ProgressMirrorTest : public testing::Test {
 protected:
     /// What the list shows of a task at 40 percent after an event; "-" when that says nothing about it.
     template <class Payload>
-    std::string shown(const DownloadRequest& request, std::string_view event, const Payload& payload,
+    std::string shown(const DownloadRequest& request, EventOf<Payload> event, const Payload& payload,
                       std::uint32_t before = 40) {
         DownloadTask task;
         task.id = "a";
@@ -35,8 +36,8 @@ TEST_F(ProgressMirrorTest, NeverLowersAJavaDownload) {
         {150, "100 Java 21 wird heruntergeladen (100%)"},
     };
     for (const auto& [percent, text] : cases)
-        EXPECT_EQ(shown(JavaRequest{21}, "java-download-progress", percent), text);
-    EXPECT_EQ(shown(ProfileRequest{"p"}, "java-download-progress", 50u), "-");
+        EXPECT_EQ(shown(JavaRequest{21}, java_download_event, percent), text);
+    EXPECT_EQ(shown(ProfileRequest{"p"}, java_download_event, 50u), "-");
 }
 
 TEST_F(ProgressMirrorTest, NamesTheGamesFiles) {
@@ -46,8 +47,8 @@ TEST_F(ProgressMirrorTest, NamesTheGamesFiles) {
         {{"ready", "", 5, 5, 101}, "100 ready"},
     };
     for (const auto& [progress, text] : cases)
-        EXPECT_EQ(shown(ProfileRequest{"p"}, "download-progress", progress), text);
-    EXPECT_EQ(shown(LoaderRequest{"p"}, "download-progress", cases[0].first), "-");
+        EXPECT_EQ(shown(ProfileRequest{"p"}, download_progress_event, progress), text);
+    EXPECT_EQ(shown(LoaderRequest{"p"}, download_progress_event, cases[0].first), "-");
 }
 
 TEST_F(ProgressMirrorTest, CountsAModpacksFiles) {
@@ -60,7 +61,7 @@ TEST_F(ProgressMirrorTest, CountsAModpacksFiles) {
         {40, {4'000'000'000, 2'000'000'000, "", "", false, {}, {}}, "50 Modpack installieren"},
     };
     for (const auto& [before, progress, text] : cases)
-        EXPECT_EQ(shown(ModpackRequest{}, "torvane-modpack-install-progress", progress, before), text);
+        EXPECT_EQ(shown(ModpackRequest{}, modpacks::install_event, progress, before), text);
 }
 
 TEST_F(ProgressMirrorTest, FollowsAnImportOfAnyKind) {
@@ -75,5 +76,5 @@ TEST_F(ProgressMirrorTest, FollowsAnImportOfAnyKind) {
     };
     const modpacks::TorvaneInstallProgress progress{4, 3, "", "overrides", false, {}, {}};
     for (const auto& [request, text] : cases)
-        EXPECT_EQ(shown(request, "modpack-import-progress", progress), text) << request.index();
+        EXPECT_EQ(shown(request, modpacks::import_event, progress), text) << request.index();
 }

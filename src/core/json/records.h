@@ -63,6 +63,22 @@ struct Digits {
     std::string text = "0";
 };
 
+struct Info;
+struct Variant;
+struct Tagged;
+
+/// What a type is in JSON, as docs/records.md tells it: a word, a table, or a word around other types.
+struct Type {
+    using Of = Type (*)();
+
+    std::string_view word{}; // "text", "list of", "or null", ...; none for what has a table
+    std::span<const Of> parts{};
+    const Info* record = nullptr;
+    std::span<const std::string_view> names{}; // an enum's, or those of a union's records
+    std::span<const Variant> variants{};
+    const Tagged* tagged = nullptr;
+};
+
 /// One member of a record. The marks after it say how it differs from a plain required member.
 struct Field {
     enum class Presence { required, optional, defaulted };
@@ -74,6 +90,7 @@ struct Field {
     void (*write)(Writer&, const void* record) = nullptr;
     bool (*empty)(const void* record) = nullptr;
     Object* (*remainder)(void* record) = nullptr;
+    Type::Of type = nullptr;
     Presence presence = Presence::required;
     bool null_is_default = false;
     bool left_out = false;
@@ -147,6 +164,7 @@ struct Variant {
     std::string_view name;
     void (*read)(Reader&, void* choice) = nullptr; // nullptr: carries no data
     void (*write)(Writer&, const void* choice) = nullptr;
+    Type::Of type = nullptr;
 };
 
 struct Tagged {
@@ -411,6 +429,56 @@ void write(Writer& writer, const T& value) {
     }
 }
 
+// What a type is, for the documents
+// -----------------------------------------------------------------------------------------
+
+template <class T>
+Type type_of();
+template <class... T>
+inline constexpr Type::Of types_of[] = {type_of<T>...};
+template <template <class...> class Holder, class... T>
+std::span<const Type::Of> types_in(const Holder<T...>*) {
+    return types_of<T...>;
+}
+
+template <class T>
+Type type_of() {
+    if constexpr (std::is_void_v<T>)
+        return {};
+    else if constexpr (std::is_same_v<T, bool>)
+        return {"boolean"};
+    else if constexpr (std::is_integral_v<T> || std::is_same_v<T, Digits>)
+        return {"number"};
+    else if constexpr (std::is_same_v<T, double>)
+        return {"fraction"};
+    else if constexpr (std::is_convertible_v<T, std::string_view> || std::is_same_v<T, std::filesystem::path>)
+        return {"text"};
+    else if constexpr (std::is_same_v<T, Value>)
+        return {"any JSON"};
+    else if constexpr (std::is_same_v<T, Object>)
+        return {"object"};
+    else if constexpr (is_or_unknown<T>)
+        return type_of<std::variant_alternative_t<0, T>>();
+    else if constexpr (is_optional<T>)
+        return {"or null", types_of<typename T::value_type>};
+    else if constexpr (is_list<T>)
+        return {"list of", types_of<typename T::value_type>};
+    else if constexpr (is_map<T>)
+        return {"map of", types_of<typename T::mapped_type>};
+    else if constexpr (PlainEnum<T>)
+        return {.names = Describe<T>::names};
+    else if constexpr (Choice<T>)
+        return {.variants = Describe<T>::variants};
+    else if constexpr (Record<T>)
+        return {.record = &Describe<T>::info};
+    else if constexpr (TaggedUnion<T>)
+        return {.parts = types_in(static_cast<const T*>(nullptr)),
+                .names = Describe<T>::names,
+                .tagged = &Describe<T>::tagged};
+    else
+        return {"array of", types_in(static_cast<const T*>(nullptr))};
+}
+
 // How the tables are made
 // --------------------------------------------------------------------------------------
 
@@ -432,7 +500,7 @@ constexpr auto name_of() {
 template <auto member>
 constexpr Field field(std::string_view key = name_of<member>()) {
     using Owner = decltype(class_of(member));
-    using Type = decltype(member_of(member));
+    using Held = decltype(member_of(member));
     Field made;
     made.key = made.written_key = key;
     made.read = [](Reader& reader, void* record) { read(reader, static_cast<Owner*>(record)->*member); };
@@ -440,15 +508,16 @@ constexpr Field field(std::string_view key = name_of<member>()) {
         write(writer, static_cast<const Owner*>(record)->*member);
     };
     made.empty = [](const void* record) {
-        [[maybe_unused]] const Type& value = static_cast<const Owner*>(record)->*member;
-        if constexpr (is_optional<Type>)
+        [[maybe_unused]] const Held& value = static_cast<const Owner*>(record)->*member;
+        if constexpr (is_optional<Held>)
             return !value.has_value();
         else if constexpr (requires { value.empty(); })
             return value.empty();
         else
             return false;
     };
-    if (is_optional<Type>) made.presence = Field::Presence::optional;
+    made.type = type_of<Held>;
+    if (is_optional<Held>) made.presence = Field::Presence::optional;
     return made;
 }
 
@@ -468,10 +537,10 @@ constexpr Variant variant(std::string_view name) { return {name}; }
 template <auto member>
 constexpr Variant variant(std::string_view name) {
     using Owner = decltype(class_of(member));
-    return {name, [](Reader& reader, void* choice) { read(reader, static_cast<Owner*>(choice)->*member); },
-            [](Writer& writer, const void* choice) {
-                write(writer, static_cast<const Owner*>(choice)->*member);
-            }};
+    return {
+        name, [](Reader& reader, void* choice) { read(reader, static_cast<Owner*>(choice)->*member); },
+        [](Writer& writer, const void* choice) { write(writer, static_cast<const Owner*>(choice)->*member); },
+        type_of<decltype(member_of(member))>};
 }
 
 template <class Argument>

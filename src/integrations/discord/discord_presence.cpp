@@ -61,7 +61,8 @@ std::optional<DiscordConnection> connect_if_allowed(const Foundation& base, cons
 
 DiscordPresence::DiscordPresence(Foundation& base, const Settings& settings, const RunningGames& games)
     : base_(base), settings_(settings), games_(games),
-      games_changed_(base.events.listen("game-instances", [this](const Event&) { show(std::nullopt); })) {}
+      games_changed_(
+          base.events.listen(game_instances_event.name, [this](const Event&) { show(std::nullopt); })) {}
 
 void DiscordPresence::run(std::stop_token stop) {
     std::optional<DiscordConnection> connection;

@@ -18,6 +18,10 @@ struct LauncherActivity {
     std::string small_text;
 };
 
+struct DiscordStatus {
+    bool connected = false;
+};
+
 class DiscordPresence {
 public:
     DiscordPresence(Foundation& base, const Settings& settings, const RunningGames& games);
@@ -53,3 +57,9 @@ private:
 };
 
 } // namespace integrations
+
+template <>
+struct json::Describe<integrations::DiscordStatus> {
+    static constexpr Field fields[] = {field<&integrations::DiscordStatus::connected>()};
+    static constexpr Info info{"DiscordStatus", fields};
+};

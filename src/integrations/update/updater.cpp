@@ -55,7 +55,7 @@ std::string Updater::download_launcher_update(const std::string& url, std::stop_
     std::uint64_t told = 0;
     const auto tell_percent = [&](std::uint64_t received, std::uint64_t total) {
         const std::uint64_t percent = total == 0 ? 0 : std::min<std::uint64_t>(received * 100 / total, 100);
-        if (percent != std::exchange(told, percent)) base_.events.send("update-download-progress", percent);
+        if (percent != std::exchange(told, percent)) base_.events.send(update_download_event, percent);
     };
     const std::filesystem::path target = folder_ / file_name_for(address);
     http::ReceivedFile installer(response,

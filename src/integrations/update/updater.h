@@ -8,12 +8,14 @@
 
 namespace integrations {
 
+/// Tells each whole percent.
+inline constexpr EventOf<std::uint32_t> update_download_event{"update-download-progress"};
+
 class Updater {
 public:
     Updater(Foundation& base, const Settings& settings);
 
-    /// Stores the installer with its signature beside it, or neither, and gives its path. The page hears each
-    /// whole percent as "update-download-progress".
+    /// Stores the installer with its signature beside it, or neither, and gives its path.
     std::string download_launcher_update(const std::string& url, std::stop_token stop);
 
     /// Checks the installer, notes its channel (that of the settings when none is given) and has it started

@@ -2,6 +2,7 @@
 // a directory of the user's choice. While a game plays in a directory, nothing is written there.
 #pragma once
 
+#include "core/events.h"
 #include "packs/context.h"
 
 #include <filesystem>
@@ -15,10 +16,20 @@ namespace packs {
 
 class Platforms;
 
+/// How far an application to the linked profiles has come.
+struct PackProgress {
+    std::string packId;
+    std::uint64_t completed = 0;
+    std::uint64_t total = 0;
+    std::string phase; // for the player, as is the item
+    std::string item;
+};
+inline constexpr EventOf<PackProgress> pack_progress_event{"sync-pack-progress"};
+
 /// What each entry would be in each linked profile, as lines. Only asks.
 std::string preview_prepared_pack(const Context& context, const std::string& pack_id, std::stop_token stop);
 
-/// Tells "sync-pack-progress" on the way, and gives the summary.
+/// Tells its progress on the way, and gives the summary.
 std::string apply_prepared_pack(const Context& context, const std::string& pack_id, std::stop_token stop);
 
 /// Gives the notes, as lines.
@@ -36,3 +47,11 @@ void apply_prepared_packs_on_launch(const Context& context, const std::string& p
                                     const LaunchAnswers& answers, std::stop_token stop);
 
 } // namespace packs
+
+template <>
+struct json::Describe<packs::PackProgress> {
+    using R = packs::PackProgress;
+    static constexpr Field fields[] = {field<&R::packId>(), field<&R::completed>(), field<&R::total>(),
+                                       field<&R::phase>(), field<&R::item>()};
+    static constexpr Info info{"PackProgress", fields};
+};

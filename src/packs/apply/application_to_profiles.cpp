@@ -125,11 +125,7 @@ private:
 
     void tell(std::uint64_t completed, const std::string& phase, const std::string& item = "") const {
         if (launched_id_) return;
-        context_.base.events.send("sync-pack-progress", json::Object{{"packId", pack_.record.id},
-                                                                     {"completed", completed},
-                                                                     {"total", total_},
-                                                                     {"phase", phase},
-                                                                     {"item", item}});
+        context_.base.events.send(pack_progress_event, {pack_.record.id, completed, total_, phase, item});
     }
 
     std::string in_profile(const std::string& name) const { return profile_.name + " · " + name; }

@@ -5,10 +5,10 @@
 #include "modpacks/maker_packs.h"
 #include "modpacks/managed_files.h"
 #include "modpacks/mod_archives.h"
+#include "modpacks/modpack_source.h"
 #include "modpacks/pack_placement.h"
 #include "modpacks/pack_releases.h"
 #include "modpacks/pack_search.h"
-#include "modpacks/pack_source.h"
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
 

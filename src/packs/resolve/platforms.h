@@ -10,7 +10,7 @@
 #include "content/torvane_records.h"
 #include "modpacks/side_by_side.h"
 #include "packs/context.h"
-#include "packs/side_by_side.h"
+#include "packs/work_ahead.h"
 
 namespace packs {
 

@@ -2,7 +2,7 @@
 // only from a few hosts and go only to a few places.
 #pragma once
 
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 
 namespace servers {
 

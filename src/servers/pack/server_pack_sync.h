@@ -4,8 +4,8 @@
 
 #include "bridge/launch_mods.h"
 #include "core/http/web.h"
-#include "servers/pack_manifest.h"
-#include "servers/staging_folder.h"
+#include "servers/pack/server_pack_manifest.h"
+#include "servers/pack/staging_folder.h"
 
 namespace servers {
 

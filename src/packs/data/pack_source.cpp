@@ -155,7 +155,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     Addition addition(context, open.folder);
     for (const std::string& path : paths) {
         if (stop.stop_requested()) throw Stopped();
-        classify_pack_data_path(path);
+        check_pack_data_path(path);
         if (const auto project = projects.find(path); project != projects.end()) {
             pack.add(project->second);
             manifest.remove(path);

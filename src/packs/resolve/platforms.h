@@ -62,8 +62,8 @@ public:
 
 private:
     const content::Room& content_;
-    const content::Modrinth
-        modrinth_; // patient: a pack of many mods asks for more than Modrinth allows at once
+    /// Patient: a pack of many mods asks for more than Modrinth allows at once.
+    const content::Modrinth modrinth_;
     const content::PackModResolver old_list_;
     /// For each entry's first question: a preview goes on after an error, and would wait for every entry.
     modpacks::SilentServices silent_;

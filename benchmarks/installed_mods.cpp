@@ -1,5 +1,5 @@
-// A profile of 300 mods that Modrinth knows: their first listing beside sha512sum, the next one, and the
-// search for updates.
+// A profile of 300 mods that Modrinth knows:
+// their first listing beside sha512sum, the next one, and the search for updates.
 #include "benchmarks/measures.h"
 
 #include "app/launcher.h"

@@ -9,8 +9,8 @@
 /// How long the work takes.
 double milliseconds(const std::function<void()>& work);
 
-/// Runs both alternately, `rounds` times each, and prints their medians and the ratio. What `before_each`
-/// does isn't measured.
+/// Runs both alternately, `rounds` times each, and prints their medians and the ratio.
+/// What `before_each` does isn't measured.
 void compare(const std::string& what, const std::string& beside, int rounds,
              const std::function<void()>& ours, const std::function<void()>& theirs,
              const std::function<void()>& before_each = {});

@@ -1,5 +1,5 @@
-// A large pack into several profiles, the next launch with it in place, and the memory that its archive
-// takes.
+// A large pack into several profiles, the next launch with it in place,
+// and the memory that its archive takes.
 #include "benchmarks/file_server.h"
 #include "benchmarks/measures.h"
 

@@ -52,8 +52,8 @@ struct AccountCommands {
         generation.void_account_checks();
     }
 
-    /// The active account after a change, told to the maker's service as well. The change stands, whatever
-    /// that service says.
+    /// The active account after a change, told to the maker's service as well.
+    /// The change stands, whatever that service says.
     Account announce(const Account& active, std::stop_token stop) const {
         call_has_taken_effect();
         try {

@@ -1,5 +1,5 @@
-// The commands by which the page signs accounts in and out and chooses among them. None of their answers
-// holds a token.
+// The commands by which the page signs accounts in and out and chooses among them.
+// None of their answers holds a token.
 #pragma once
 
 #include "accounts/account_generation.h"

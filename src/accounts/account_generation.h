@@ -44,8 +44,8 @@ public:
     std::uint64_t checks() const { return checks_; }
     void void_account_checks() { ++checks_; }
 
-    /// The counter for their link alone. The end of the maker's session moves it, too, but keeps nobody from
-    /// playing.
+    /// The counter for their link alone.
+    /// The end of the maker's session moves it, too, but keeps nobody from playing.
     std::uint64_t link_checks() const { return checks_ + ended_sessions_; }
     void void_link_checks() { ++ended_sessions_; }
 

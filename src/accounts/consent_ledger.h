@@ -1,5 +1,5 @@
-// consent-ledger.json: which users of the maker's service have accepted its four rule sets, and in which
-// version.
+// consent-ledger.json: which users of the maker's service have accepted its four rule sets,
+// and in which version.
 #pragma once
 
 #include "core/clock.h"

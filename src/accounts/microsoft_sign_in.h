@@ -21,8 +21,8 @@ public:
     MicrosoftSignIn(Vault& vault, AccountGeneration& generation, http::Web& web, SignInWindow window,
                     Tasks& tasks, Events& events, const Clock& clock, DiagnosticLog& log);
 
-    /// The account that the user signs in, stored and active. Joins a sign-in that is under way or ended well
-    /// within the last minute. Throws the text for the user.
+    /// The account that the user signs in, stored and active. Joins a sign-in that is under way, or one that
+    /// succeeded less than a minute ago. Throws the text for the user.
     Account sign_in(std::stop_token stop);
 
 private:

@@ -1,5 +1,5 @@
-// What the sign-in services answer, to a sign-in and to a renewal alike. Their answers hold tokens: no error
-// text quotes one.
+// What the sign-in services answer, to a sign-in and to a renewal alike.
+// Their answers hold tokens: no error text quotes one.
 #pragma once
 
 #include "accounts/account_records.h"

@@ -8,8 +8,8 @@
 
 #include <stop_token>
 
-/// Microsoft no longer takes the refresh token: the user has to sign in again. Every other failure says
-/// nothing about it.
+/// Microsoft no longer takes the refresh token: the user has to sign in again.
+/// Every other failure says nothing about it.
 class SessionRevoked : public Error {
 public:
     using Error::Error;

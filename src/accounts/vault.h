@@ -22,8 +22,8 @@ public:
 
     using Change = std::function<void(SavedAccounts&)>;
 
-    /// Reads, changes and writes the accounts without another writer in between. When it throws, the file is
-    /// as it was.
+    /// Reads, changes and writes the accounts without another writer in between.
+    /// When it throws, the file is as it was.
     void change(const Change& body);
 
     /// For a renewed token, whose predecessor is spent and which nobody can get a second time. While the
@@ -36,8 +36,8 @@ public:
 
     /// Forgets all accounts, those kept in memory too.
     void delete_vault_file();
-    /// For one who has tokens of the vault in memory, and would store them again. Only while the rooms are
-    /// made.
+    /// For one who has tokens of the vault in memory, and would store them again.
+    /// Only while the rooms are made.
     void before_deletion(std::function<void()> forget) { forget_.push_back(std::move(forget)); }
 
 private:

@@ -46,8 +46,8 @@ private:
 };
 
 /// Answers calls until the input ends, then stops the tasks. `begin_work` is called once the page hears what
-/// comes of it. When `exit_requested` is true after an immediate command, that call is the last, as if the
-/// input ended there.
+/// comes of it. When `exit_requested` is true after an immediate command,
+/// that call is the last, as if the input ended there.
 void serve_page(const Commands& commands, Events& events, Tasks& tasks,
                 const std::function<void()>& begin_work, int input, int output,
                 const std::function<bool()>& exit_requested = {});

@@ -1,6 +1,6 @@
 // The bridge between a running game and its launcher ("Core" in the texts): a port on the loopback for each
-// game, where one line of JSON is answered by one. Any program can reach the port; only the game has been
-// given the capability.
+// game, where one line of JSON is answered by one.
+// Any program can reach the port; only the game has been given the capability.
 #pragma once
 
 #include "bridge/requests.h"

@@ -14,8 +14,8 @@ struct ListedMod {
     FileState state;
 };
 
-/// The jars in the game directory's "mods". Throws when one is a link or no readable file, or there are too
-/// many.
+/// The jars in the game directory's "mods".
+/// Throws when one is a link or no readable file, or there are too many.
 std::vector<ListedMod> list_profile_mods(const std::filesystem::path& game_dir);
 
 /// A mod that has changed since it was listed, or can't be read, is left out.

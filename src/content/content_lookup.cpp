@@ -52,7 +52,8 @@ bool is_unchanged(const fs::path& path, const FileState& state) {
     }
 }
 
-/// Only to where it is listed, too, and replaces nothing.
+/// Moves a file that lies in another type's folder to its own, unless it wouldn't be listed there.
+/// Replaces nothing.
 void relocate_misfiled_content(const InstalledContent& installed, ProfileContentItem& item,
                                const std::string& platform_type) {
     const ContentType* type = find_content_type(platform_type);
@@ -90,8 +91,8 @@ ContentLookup::Candidates ContentLookup::with_digests(Candidates candidates, std
     return candidates;
 }
 
-/// CurseForge's files, each with the candidates that are it. Of several with one fingerprint the first
-/// counts.
+/// CurseForge's files, each with the candidates that are it.
+/// Of several with one fingerprint the first counts.
 std::vector<std::pair<CurseForgeFile, ContentLookup::Candidates>>
 ContentLookup::match_on_curseforge(const Candidates& candidates, std::stop_token stop) {
     if (!access_.has_curseforge_key()) return {};

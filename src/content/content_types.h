@@ -22,25 +22,25 @@ inline constexpr ContentType content_types[] = {{"mod", "mods", ".jar", 6},
 
 /// What a file's name ends with while it is switched off.
 inline constexpr std::string_view disabled_ending = ".disabled";
-/// Without any number of them.
+/// "a.jar" for "a.jar", "a.jar.disabled" and "a.jar.disabled.disabled".
 std::string_view without_disabled(std::string_view filename);
 
 /// nullptr for a modpack and for what is no type.
 const ContentType* find_content_type(std::string_view type);
-/// Throws "Modpacks werden als eigenes Profil installiert." or "Unbekannter Inhaltstyp: <type>" for those.
+/// Throws "Modpacks werden als eigenes Profil installiert." or "Unbekannter Inhaltstyp: <type>".
 const ContentType& content_type(std::string_view type);
-/// "mods" for those.
+/// The type's folder; "mods" for a modpack and for what is no type.
 std::string content_kind_folder(std::string_view type);
 /// Whether a file of this name shows in the type's folder, switched on or off.
 bool is_listed_as(const ContentType& type, std::string_view filename);
 
-/// Both know modpacks too, and throw "Unbekannter Inhaltstyp: <type>".
+/// These two know modpacks, too. They throw "Unbekannter Inhaltstyp: <type>".
 std::string modrinth_project_type(std::string_view type);
 std::uint64_t curseforge_class_id(std::string_view type);
 
 std::string curseforge_class_content_type(std::uint64_t class_id, std::string_view fallback);
-/// Where a modpack's file of this class belongs; worlds and data packs have a folder too. Throws for the
-/// rest.
+/// Where a modpack's file of this class belongs; worlds and data packs have a folder too.
+/// Throws for the rest.
 std::string curseforge_class_folder(std::optional<std::uint64_t> class_id);
 
 } // namespace content

@@ -1,6 +1,6 @@
 // The bytes of a CurseForge file. Some authors give theirs to the visitors of its page only: the player
-// fetches such a file by hand, and the launcher keeps his copy in "manual-curseforge" for whatever needs it
-// later.
+// fetches such a file by hand,
+// and the launcher keeps his copy in "manual-curseforge" for whatever needs it later.
 #pragma once
 
 #include "content/curseforge.h"

@@ -27,8 +27,8 @@ void read_without_white_space(const fs::path& file, std::stop_token stop,
         for (std::size_t i = 0; i < count; ++i) {
             const char byte = bytes[i];
             bytes[kept] = byte;
-            kept +=
-                (byte != '\t') & (byte != '\n') & (byte != '\r') & (byte != ' '); // without a branch to guess
+            // Without a branch to guess.
+            kept += (byte != '\t') & (byte != '\n') & (byte != '\r') & (byte != ' ');
         }
         take({bytes, kept});
     }

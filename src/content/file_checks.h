@@ -21,8 +21,8 @@ bool is_jar_or_zip(const std::filesystem::path& name);
 /// the file can't be read at all, which proves nothing.
 bool opens_as_zip(const std::filesystem::path& file);
 
-/// The numbers by which CurseForge knows files. Each takes two readings, so it is remembered while the file
-/// is unchanged.
+/// The numbers by which CurseForge knows files.
+/// Each takes two readings, so it is remembered while the file is unchanged.
 class Fingerprints {
 public:
     /// Throws SystemError or Stopped.

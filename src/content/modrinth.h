@@ -34,8 +34,8 @@ public:
 
     Modrinth(const PlatformAccess& access, const Clock& clock);
 
-    /// For one piece of work that asks for many things. Its threads share the client, and with it one
-    /// patience.
+    /// For one piece of work that asks for many things.
+    /// Its threads share the client, and with it one patience.
     Modrinth patient() const;
 
     ModrinthModDetail fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
@@ -46,8 +46,8 @@ public:
                                                                  const GameFilter& filter,
                                                                  std::stop_token stop,
                                                                  http::Admission admission = awaited) const;
-    /// The newest release, else beta, else anything; the channel "beta" puts betas first. Throws
-    /// NoFittingVersion.
+    /// The newest release, else beta, else anything; the channel "beta" puts betas first.
+    /// Throws NoFittingVersion.
     ModrinthVersion pick_modrinth_version(const std::string& project_id, const GameFilter& filter,
                                           std::string_view channel, std::stop_token stop) const;
     /// When Modrinth doesn't take the conditions, it is asked without them and the hits are sifted here.

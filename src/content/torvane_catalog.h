@@ -1,6 +1,6 @@
 // The client of what the maker publishes: its modpacks, its catalogue of resource packs and shader packs, and
-// the mods that every profile must have. Lookups wait for their turn at the request guard. The records are in
-// torvane_records.h.
+// the mods that every profile must have. Lookups wait for their turn at the request guard.
+// The records are in torvane_records.h.
 #pragma once
 
 #include "content/platform_access.h"
@@ -27,8 +27,8 @@ public:
     static TorvaneCatalogContent checked_release(const std::vector<TorvaneCatalogContent>& catalog,
                                                  const std::string& project_id,
                                                  const std::string& release_id);
-    /// A checked release's file, with three attempts: of the published SHA-256, and a ZIP archive. The caller
-    /// keeps it.
+    /// A checked release's file, with three attempts: of the published SHA-256, and a ZIP archive.
+    /// The caller keeps it.
     http::ReceivedFile download_release(const TorvaneCatalogContent& release,
                                         const std::filesystem::path& target, std::stop_token stop) const;
 

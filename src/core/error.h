@@ -11,8 +11,8 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-/// The task was asked to stop while it waited. It is no Error: whoever notes a failure and goes on lets it
-/// pass.
+/// The task was asked to stop while it waited.
+/// It is no Error: whoever notes a failure and goes on lets it pass.
 class Stopped : public std::runtime_error {
 public:
     Stopped() : std::runtime_error("Vorgang abgebrochen") {}

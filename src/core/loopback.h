@@ -1,7 +1,7 @@
 // A small server for the other programs of this machine: a browser that comes back from a sign-in or asks for
 // an image, the running game. Each connection brings one request and gets one answer. Any program may
-// connect, so memory and time are bounded, and a client that says nothing holds up nobody while there is
-// room.
+// connect, so memory and time are bounded,
+// and a client that says nothing holds up nobody while there is room.
 //
 //     LoopbackServer server(std::span(&listener, 1), {});
 //     while (std::optional<LoopbackRequest> request = server.next_request(stop)) request->answer(...);
@@ -19,8 +19,8 @@
 
 enum class IpVersion { v4, v6 };
 
-/// Listens on 127.0.0.1 or ::1; with port 0 the system chooses one. Throws SystemError when the port is
-/// taken.
+/// Listens on 127.0.0.1 or ::1; with port 0 the system chooses one.
+/// Throws SystemError when the port is taken.
 Descriptor listen_on_loopback(std::uint16_t port, IpVersion version = IpVersion::v4);
 /// Throws SystemError.
 std::uint16_t port_of(const Descriptor& listener);
@@ -69,8 +69,8 @@ public:
     LoopbackServer(std::span<const Descriptor> listeners, LoopbackRules rules);
 
     /// Hears all clients side by side until one is done; nothing when `until` came first. A lack of
-    /// descriptors or memory only delays it. Throws Stopped, or SystemError when a listener is of no more
-    /// use.
+    /// descriptors or memory only delays it.
+    /// Throws Stopped, or SystemError when a listener is of no more use.
     std::optional<LoopbackRequest> next_request(std::stop_token stop, Time until = Time::max());
 
     /// Only those who are connected are heard from now on; after the last of them comes nothing.

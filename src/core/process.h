@@ -1,5 +1,5 @@
-// Other programs: started with just the streams they are given, waited for, and ended with all that they
-// started.
+// Other programs: started with just the streams they are given,
+// waited for, and ended with all that they started.
 #pragma once
 
 #include <chrono>
@@ -49,8 +49,8 @@ public:
     bool write_input(std::string_view text);
     void close_input();
 
-    /// Waits for the end. Nothing when the time was over first; throws Stopped. Any number of threads may
-    /// wait.
+    /// Waits for the end. Nothing when the time was over first; throws Stopped.
+    /// Any number of threads may wait.
     std::optional<Exit> wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
 
     /// Asks the whole group to end (SIGTERM), or ends it (SIGKILL). Does nothing when the program has ended,

@@ -1,5 +1,5 @@
-// The content service's answers about its galleries of capes and items. The launcher has no command yet that
-// asks for them.
+// The content service's answers about its galleries of capes and items.
+// The launcher has no command yet that asks for them.
 #pragma once
 
 #include "cosmetics/inventory_records.h"

@@ -13,8 +13,8 @@ public:
                         const packs::Context& packs)
         : base_(base), content_(content), modpacks_(modpacks), packs_(packs) {}
 
-    /// Answers that are on their way. The questions take no turn and change no file, and may outlive the
-    /// launch.
+    /// Answers that are on their way.
+    /// The questions take no turn and change no file, and may outlive the launch.
     struct Questions {
         Profile profile;
         content::MandatoryMods::Answer mandatory_mods = {};

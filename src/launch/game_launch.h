@@ -1,5 +1,5 @@
-// Turns a profile into a running game: files, loader and Java are put in place, then the game is started and
-// followed.
+// Turns a profile into a running game:
+// files, loader and Java are put in place, then the game is started and followed.
 #pragma once
 
 #include "core/environment.h"

@@ -75,8 +75,8 @@ cosmetics::Equipment::Refresh LaunchPreparation::ask_what_is_worn(const Account&
     return [](std::stop_token) { return cosmetics::PlayerEquipped(); };
 }
 
-/// Gives the game a copy of the session with the social backend, or takes an old one away. The game does
-/// without it, too.
+/// Gives the game a copy of the session with the social backend, or takes an old one away.
+/// The game does without it, too.
 void LaunchPreparation::export_social_session(const LaunchWish& wish, const cosmetics::PlayerEquipped& worn,
                                               std::stop_token stop) {
     try {

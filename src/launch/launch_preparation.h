@@ -40,7 +40,8 @@ public:
                       UndoInterruptedSyncs undo_syncs, ContentBeforeLaunch& content, GameLaunch& launch,
                       Tasks& tasks, Events& events);
 
-    /// Throws the text for the user. What goes wrong once his account is known is also told as "game-status".
+    /// Throws the text for the user. "game-status" tells it, too, unless what failed was the choice of the
+    /// account, the renewal of its session or the update of the profile's content.
     LaunchedGame launch_profile(LaunchWish wish, std::stop_token stop);
 
 private:

@@ -40,8 +40,8 @@ struct json::Describe<QuiltLoaderEntry> {
 
 namespace {
 
-/// What Fabric's or Quilt's service lists for a game. One that it doesn't know gets an empty list, with an
-/// error's status.
+/// What Fabric's or Quilt's service lists for a game.
+/// One that it doesn't know gets an empty list, with an error's status.
 std::string fetch_list(http::Web& web, ModLoader loader, const std::string& game_version,
                        std::stop_token stop) {
     http::Response response = ask_loader_service(web, loader, "/" + percent_encode(game_version), stop);

@@ -54,8 +54,8 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return work.profile;
     emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
-    // The launch may have waited for the pack's installation or update, which an older answer would take
-    // back.
+    // The launch may have waited for the pack's installation or update,
+    // which an older answer would take back.
     if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
         question.catalog_hash != state->packCatalogHash)
         question = ask_about(context, *state);

@@ -1,5 +1,5 @@
-// What the installations of all kinds of modpacks share: the parts that they use, their profile, their
-// events.
+// What the installations of all kinds of modpacks share:
+// the parts that they use, their profile, their events.
 #pragma once
 
 #include "content/modrinth.h"

@@ -12,8 +12,8 @@ using content::ModrinthDependency, content::ModrinthVersion, content::TorvaneMod
 
 constexpr std::uint32_t lookups_at_once = 16;
 
-/// Adds what Modrinth mods require, and what that requires: one round of lookups for each step away from the
-/// pack.
+/// Adds what Modrinth mods require, and what that requires:
+/// one round of lookups for each step away from the pack.
 class Dependencies {
 public:
     Dependencies(const Context& context, const content::TorvaneModpack& pack, SilentServices& silent,

@@ -13,8 +13,8 @@ namespace modpacks {
 inline constexpr std::string_view added_dependency = "modrinth-dependency-";
 
 struct ModPlan {
-    /// An added dependency is marked required when a required mod needs it. The pack's own mods keep their
-    /// mark.
+    /// An added dependency is marked required when a required mod needs it.
+    /// The pack's own mods keep their mark.
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<bool> needed; // by their places: required, or needed by one that is
     std::vector<content::TorvaneModpackMod> unresolved;

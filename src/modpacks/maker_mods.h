@@ -26,8 +26,8 @@ public:
     /// Whether a required mod is missing after that, or one that it needs.
     bool lacks_needed() const;
 
-    /// Deletes the recorded mods that the pack no longer has, but for the spared names. Gives all that are
-    /// the pack's now.
+    /// Deletes the recorded mods that the pack no longer has, but for the spared names.
+    /// Gives all that are the pack's now.
     std::vector<content::TorvaneModpackMod> remove_dropped(const std::set<std::string>& spared) const;
 
 private:

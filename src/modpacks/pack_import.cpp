@@ -3,9 +3,9 @@
 #include "content/file_checks.h"
 #include "content/room.h"
 #include "core/text/text.h"
+#include "modpacks/modpack_source.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_placement.h"
-#include "modpacks/pack_source.h"
 
 #include <algorithm>
 

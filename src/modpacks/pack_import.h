@@ -24,8 +24,8 @@ ModpackImportResult import_mrpack_file(const Context& context, const ImportWish&
 ModpackImportResult import_curseforge_zip(const Context& context, const ImportWish& wish,
                                           std::stop_token stop);
 
-/// Either of them, for a pack that was just fetched from its platform. The profile records that, for its
-/// updates.
+/// Either of them, for a pack that was just fetched from its platform.
+/// The profile records that, for its updates.
 ModpackImportResult import_downloaded_modpack(const Context& context,
                                               const content::DownloadedModpack& modpack, std::stop_token stop,
                                               const QueuedJob& job = {});

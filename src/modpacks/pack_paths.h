@@ -15,8 +15,8 @@ namespace modpacks {
 std::optional<std::string> plain_relative_path(std::string_view path);
 /// The same for a file of the maker's packs, whose path may begin with "/" and have white space around it.
 std::optional<std::string> safe_relative_path(std::string_view path);
-/// The name of a mod of the maker's packs without the white space around it; nothing unless it is a plain
-/// one.
+/// The name of a mod of the maker's packs without the white space around it;
+/// nothing unless it is a plain one.
 std::optional<std::string> modpack_file_name(std::string_view name);
 
 /// What the file is called while it is switched off.

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "modpacks/installation.h"
-#include "modpacks/pack_source.h"
+#include "modpacks/modpack_source.h"
 
 namespace modpacks {
 

@@ -11,8 +11,8 @@ struct TorvanePackState {
     std::optional<std::string> packVersion;
     /// Of the pack as it was installed; none as long as something that it requires is missing.
     std::optional<std::string> packCatalogHash;
-    std::vector<content::TorvaneModpackMod>
-        mods; // these files in "mods" are the pack's, all others the user's
+    /// These files in "mods" are the pack's, all others the user's.
+    std::vector<content::TorvaneModpackMod> mods;
     std::vector<content::TorvaneModpackFile> files;
 };
 

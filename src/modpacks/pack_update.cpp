@@ -5,10 +5,10 @@
 #include "modpacks/maker_packs.h"
 #include "modpacks/managed_files.h"
 #include "modpacks/mod_archives.h"
+#include "modpacks/modpack_source.h"
 #include "modpacks/pack_placement.h"
 #include "modpacks/pack_releases.h"
 #include "modpacks/pack_search.h"
-#include "modpacks/pack_source.h"
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
 
@@ -204,9 +204,10 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
                                             std::stop_token stop) {
     const fs::path game_dir = context.game_dir_of(profile_id);
     if (load_torvane_pack_state(game_dir)) return refresh_torvane_modpack(context, profile_id, stop);
-    // For an unknown profile, one of these two throws the text that the page expects.
     if (context.profiles.load_profile_store().find(profile_id) == nullptr) {
+        // Throws when nothing in the unknown profile's folder can be updated.
         source_to_update(context, game_dir);
+        // Throws that there is no such profile.
         context.profiles.find_profile_with_game_dir(profile_id);
     }
 

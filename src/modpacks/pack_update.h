@@ -6,8 +6,8 @@
 
 namespace modpacks {
 
-/// Nothing when the profile has no modpack that anybody knows. A source that it finds among the imported
-/// archives is recorded.
+/// Nothing when the profile has no modpack that anybody knows.
+/// A source that it finds among the imported archives is recorded.
 std::optional<ModpackUpdateStatus> check_modpack_update(const Context& context, const std::string& profile_id,
                                                         std::stop_token stop);
 /// The same after a search for the profile's pack, whatever is recorded. Nothing when that finds none.

@@ -1,6 +1,6 @@
 // The archive of a Modrinth or CurseForge modpack, read into what an installation would write: the files that
-// it lists for download, and the overrides that it carries itself. Import, update and relinking all read it
-// so.
+// it lists for download, and the overrides that it carries itself.
+// Import, update and relinking all read it so.
 #pragma once
 
 #include "content/curseforge.h"

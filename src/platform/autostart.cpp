@@ -37,8 +37,8 @@ bool Autostart::is_enabled() const {
 
 void Autostart::enable() const {
     const std::string start = "Exec=" + quoted_for_exec(program_) + " --autostart\n";
-    // What the user has added to the entry stays, as long as it starts this program and not one that has
-    // moved since.
+    // What the user has added to the entry stays,
+    // as long as it starts this program and not one that has moved since.
     if (is_enabled() && read_file(entry_).find(start) != std::string::npos) return;
     write_file_atomic(entry_, "[Desktop Entry]\n"
                               "Type=Application\n"

@@ -59,8 +59,8 @@ bool is_program(const Descriptor& file) {
            (beginning == "\177ELF" || beginning.starts_with("#!"));
 }
 
-/// The life of the process that is left behind. It is a copy of one with many threads, so it may only make
-/// system calls.
+/// The life of the process that is left behind.
+/// It is a copy of one with many threads, so it may only make system calls.
 [[noreturn]] void wait_and_run(int installer, int launcher, int patience_milliseconds,
                                char* const* variables) {
     setsid();

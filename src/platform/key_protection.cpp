@@ -13,8 +13,8 @@ constexpr std::size_t nonce_size = 12;
 
 } // namespace
 
-// A file beside the launcher's folder and not in it, even for a user who keeps settings and data in one
-// place.
+// A file beside the launcher's folder and not in it,
+// even for a user who keeps settings and data in one place.
 KeyProtection::KeyProtection(const UserFolders& folders) : secret_file_(folders.secret_file()) {}
 
 std::string KeyProtection::protect(std::string_view key) const {

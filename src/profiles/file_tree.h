@@ -1,5 +1,5 @@
-// Every file and folder below a game directory, each with whether the user may pick it for an export or a
-// share.
+// Every file and folder below a game directory,
+// each with whether the user may pick it for an export or a share.
 #pragma once
 
 #include "profiles/profiles.h"

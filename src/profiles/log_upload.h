@@ -4,8 +4,8 @@
 #include "core/http/web.h"
 #include "profiles/known_tokens.h"
 
-/// The line with every value after "--accessToken ", "--session " and "Session ID is " replaced by
-/// "[REDACTED]".
+/// The line with "[REDACTED]" in the place of every value
+/// after "--accessToken ", "--session " and "Session ID is ".
 std::string redact_log_line(std::string_view line);
 
 /// The text with each line redacted, "\n" between them and none at the end.

@@ -31,8 +31,8 @@ std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, Ru
     return files;
 }
 
-/// Hands over each line with its end, holding no more than one. False for a packed log that isn't UTF-8: it
-/// counts as empty.
+/// Hands over each line with its end, holding no more than one.
+/// False for a packed log that isn't UTF-8: it counts as empty.
 bool for_each_log_line(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop,
                        const std::function<void(std::string_view)>& take) {
     TokenFiles(profiles).refuse(path);

@@ -37,7 +37,8 @@ void add_profile_commands(Commands& commands, Profiles& profiles, const ProfileN
 
     commands.add("delete_profile", {"profileId", "deleteFiles"},
                  [&profiles, neighbours](std::stop_token stop, std::string id, bool delete_files) {
-                     // The profile is gone all the same; a pack that still names it passes over it.
+                     // Should the packs fail to forget the profile, it is deleted all the same. A pack that
+                     // still names it can't be applied until the user has unlinked it there.
                      profiles.remove_profile(id, delete_files, stop, [&] {
                          pass_over_errors([&] { neighbours.remove_profile_from_sync_packs(id); });
                      });

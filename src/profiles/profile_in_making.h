@@ -1,5 +1,5 @@
-// A new profile that gets its files before anybody sees it. Dropped before it is stored, it leaves nothing
-// behind.
+// A new profile that gets its files before anybody sees it.
+// Dropped before it is stored, it leaves nothing behind.
 #pragma once
 
 #include "core/files/folders.h"

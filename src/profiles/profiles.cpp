@@ -16,8 +16,8 @@ bool is_blank(std::string_view text) { return trim(text).empty(); }
 
 Error not_found(const std::string& id) { return Error("Profil '" + id + "' nicht gefunden"); }
 
-/// Older files had no marks "use custom": whatever differs from the defaults of that time was the user's
-/// choice.
+/// Older files had no marks "use custom":
+/// whatever differs from the defaults of that time was the user's choice.
 void migrate(ProfileStore& store) {
     for (Profile& p : store.profiles) {
         p.useCustomMemorySettings |= p.maxRamMb != 4096;
@@ -66,7 +66,7 @@ Profiles::Profiles(const UserFolders& folders, const Settings& settings, const C
     : folders_(folders), data_dir_(folders.launcher_data_dir()), settings_(settings), clock_(clock),
       log_(log), games_(games) {}
 
-// The store ------------------------------------------------------------------------------------------------
+// The store -------------------------------------------------------------------------------------------------
 
 ProfileStore Profiles::load_profile_store() {
     // Mostly there is nothing to repair. Then no reader waits for a writer: the file is replaced in one step.
@@ -107,7 +107,7 @@ ProfileStore Profiles::read_profile_store() {
 
 JsonStore<ProfileStore> Profiles::file() const { return {data_dir_ / "profiles.json", clock_, log_}; }
 
-// The list of profiles -------------------------------------------------------------------------------------
+// The list of profiles --------------------------------------------------------------------------------------
 
 Profile Profiles::selected_profile() {
     ProfileStore store = load_profile_store();
@@ -255,7 +255,7 @@ void Profiles::add_profile_playtime(const std::string& id, std::uint64_t seconds
     });
 }
 
-// Their folders --------------------------------------------------------------------------------------------
+// Their folders ---------------------------------------------------------------------------------------------
 
 std::filesystem::path Profiles::resolve_profile_game_dir(const std::string& id,
                                                          const std::optional<std::string>& game_dir) const {
@@ -277,7 +277,7 @@ Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
     return {*profile, resolve_profile_game_dir(*profile)};
 }
 
-// Turns ----------------------------------------------------------------------------------------------------
+// Turns -----------------------------------------------------------------------------------------------------
 
 Profiles::AtWork Profiles::take_turn(const std::string& id, std::stop_token stop) {
     for (;;) {

@@ -24,8 +24,8 @@ public:
     /// is made, with one profile called "Standard"; a damaged one is set aside first.
     ProfileStore load_profile_store();
 
-    /// Reads, changes and writes the store without another writer in between. What the body leaves as it was
-    /// isn't written.
+    /// Reads, changes and writes the store without another writer in between.
+    /// What the body leaves as it was isn't written.
     void change(const std::function<void(ProfileStore&)>& body);
 
     /// Throws "Profil nicht gefunden".

@@ -1,5 +1,5 @@
-// Which games run and which are about to: a profile plays once at a time, and nobody touches its files
-// meanwhile.
+// Which games run and which are about to:
+// a profile plays once at a time, and nobody touches its files meanwhile.
 #pragma once
 
 #include "core/events.h"
@@ -48,8 +48,8 @@ public:
         : time_to_end_(time_to_end) {}
 
     /// As long as what it gives is held, the profile counts as starting. Throws when it starts or plays
-    /// already, or when there are too many games. For launches alone: other work takes a turn
-    /// (Profiles::take_turn).
+    /// already, or when there are too many games.
+    /// For launches alone: other work takes a turn (Profiles::take_turn).
     std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
 
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);

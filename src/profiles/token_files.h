@@ -1,6 +1,6 @@
 // The launcher's own files that hold tokens: the copies of the social session and the game's arguments in a
-// game directory, the vault and its keys. They are never exported, copied or shown, whichever name or link
-// leads there.
+// game directory, the vault and its keys.
+// They are never exported, copied or shown, whichever name or link leads there.
 #pragma once
 
 #include "profiles/profiles.h"

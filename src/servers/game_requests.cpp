@@ -4,8 +4,8 @@
 #include "core/text/text.h"
 #include "core/with_text.h"
 #include "servers/clock_wait.h"
-#include "servers/pack_checks.h"
-#include "servers/pack_lookup.h"
+#include "servers/pack/server_pack_checks.h"
+#include "servers/pack/server_pack_lookup.h"
 #include "social/hosted_session.h"
 
 namespace servers {

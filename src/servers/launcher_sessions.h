@@ -6,7 +6,7 @@
 #include "bridge/launch_context.h"
 #include "bridge/requests.h"
 #include "core/http/web.h"
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 #include "social/social_session.h"
 
 namespace servers {

@@ -4,7 +4,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 #include "social/hosted_session.h"
 
 namespace fs = std::filesystem;

@@ -4,7 +4,7 @@
 
 #include "bridge/launch_context.h"
 #include "launch/room.h"
-#include "servers/pack_sync.h"
+#include "servers/pack/server_pack_sync.h"
 
 namespace servers {
 

@@ -9,8 +9,8 @@
 
 std::vector<std::string> default_visible_tabs();
 
-/// The initialisers are the values that a reader gives an absent key, and the only place where defaults
-/// stand.
+/// The initialisers are the values that a reader gives an absent key,
+/// and the only place where defaults stand.
 struct LauncherSettings {
     std::string gameDir; // empty: the folder "minecraft" of the data directory
     bool discordRpcEnabled = true;

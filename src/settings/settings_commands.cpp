@@ -49,8 +49,8 @@ void add_settings_commands(Commands& commands, Settings& settings, const Autosta
                                    else
                                        autostart.disable();
                                } catch (const Error&) {
-                                   // The settings are saved; get_settings goes on telling the session's real
-                                   // state.
+                                   // The settings are saved;
+                                   // get_settings goes on telling the session's real state.
                                }
                            });
 

@@ -1,5 +1,5 @@
-// Finds the instances of other launchers. A scan only reads, and never fails: what can't be read adds
-// nothing.
+// Finds the instances of other launchers.
+// A scan only reads, and never fails: what can't be read adds nothing.
 #pragma once
 
 #include "platform/user_folders.h"
@@ -13,8 +13,8 @@ namespace sharing {
 std::vector<std::filesystem::path> default_instance_folders(const UserFolders& user,
                                                             ExternalLauncherKind kind);
 
-/// Those directly in the default folders, or in the custom one, which may also be an instance itself. Sorted
-/// by name.
+/// Those directly in the default folders, or in the custom one,
+/// which may also be an instance itself. Sorted by name.
 std::vector<ExternalInstance> scan_external_instances(const UserFolders& user, ExternalLauncherKind kind,
                                                       const std::optional<std::string>& custom_folder,
                                                       std::stop_token stop);

@@ -1,6 +1,6 @@
 // The archive of a share: a ZIP file with "manifest.json" first, then each listed file below "files/", and
-// nothing else. Writing and reading stream; of the files only the small ones that are looked into pass
-// through memory.
+// nothing else. Writing and reading stream;
+// of the files only the small ones that are looked into pass through memory.
 #pragma once
 
 #include "sharing/share_records.h"

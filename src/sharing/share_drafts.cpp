@@ -41,23 +41,23 @@ private:
     bool finished_ = false;
 };
 
-/// A chosen file. The manifest comes first in the archive and lists all digests, so the content waits on the
-/// disk.
+/// A chosen file. The manifest comes first in the archive and lists all digests,
+/// so the content waits on the disk.
 struct Chosen {
     SharedFile listed;
     fs::path content;
     std::optional<FileState> state = {}; // while it lies in the profile, where it may change
 };
 
-/// Checks the file's content and writes the result to `copy`, so that the archive gets exactly what was
-/// checked.
+/// Checks the file's content and writes the result to `copy`,
+/// so that the archive gets exactly what was checked.
 Chosen take_checked(SharedFile file, const fs::path& source, const fs::path& copy) {
     const std::string original = packs::read_file_capped(source, largest_shared_file);
     file.sizeBytes = original.size();
     needs_content_check(file); // throws when it has grown too large meanwhile
     const std::string stored = check_share_file_content(file, original, Way::out);
-    // Indented anew, it may be over a limit that the original kept, and would be refused when it is
-    // published.
+    // Throws when the text, indented anew, is over a limit that the original kept:
+    // it would be refused when it is published.
     if (stored != original) check_share_file_content(file, stored, Way::out);
 
     Descriptor target = open_file(copy, O_WRONLY | O_CREAT | O_EXCL);

@@ -20,8 +20,8 @@ std::string share_file_allowed(std::string_view path, Way way);
 /// Whether check_share_file_content has to see this file; it has at most 1 MiB then, or this throws. Any
 /// other travels as it is.
 bool needs_content_check(const SharedFile& file);
-/// The content to store, which may be rewritten. Throws when it is malformed or has a key that sounds like a
-/// secret.
+/// The content to store, which may be rewritten.
+/// Throws when it is malformed or has a key that sounds like a secret.
 std::string check_share_file_content(const SharedFile& file, std::string bytes, Way way);
 
 /// The files to offer, sorted by path; none when the folder is missing. Looks into the game directory itself

@@ -150,8 +150,8 @@ Share SharePublishing::publish(const ShareOperation& operation, const std::strin
     return share;
 }
 
-/// The DELETE is a task of its own and is waited for only briefly: the user may have cancelled because the
-/// connection is dead.
+/// The DELETE is a task of its own and is waited for only briefly:
+/// the user may have cancelled because the connection is dead.
 void SharePublishing::abandon_upload(const ShareOperation& operation, const ShareClient& client,
                                      const std::string& upload) {
     abandoning_ = run_apart(tasks_, [client, upload](std::stop_token quitting) {

@@ -23,8 +23,8 @@ private:
     const ShareDrafts& drafts_;
     const ShareBackend& backend_;
     Tasks& tasks_;
-    std::shared_ptr<Outcome<bool>>
-        abandoning_; // of the last cancelled upload; only the running operation uses it
+    /// Of the last cancelled upload; only the running operation uses it.
+    std::shared_ptr<Outcome<bool>> abandoning_;
 };
 
 } // namespace sharing

@@ -106,8 +106,8 @@ void part_started(WebKitWebView* view, WebKitWebResource* part, WebKitURIRequest
     g_signal_connect_object(part, "failed-with-tls-errors", G_CALLBACK(part_refused), view, GConnectFlags(0));
 }
 
-/// The proxy that the launcher takes. Left alone, WebKit asks the desktop, which may not look at these
-/// variables.
+/// The proxy that the launcher takes.
+/// Left alone, WebKit asks the desktop, which may not look at these variables.
 void set_proxy(WebKitWebContext* context) {
     auto first_of = [](std::initializer_list<const char*> names) {
         for (const char* name : names) {

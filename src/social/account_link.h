@@ -1,5 +1,5 @@
-// Has the maker's service link its account to the Minecraft account that the user plays with, after every
-// change of either.
+// Has the maker's service link its account to the Minecraft account that the user plays with,
+// after every change of either.
 #pragma once
 
 #include "accounts/account_generation.h"
@@ -24,8 +24,8 @@ public:
                 Tasks& tasks, const Clock& clock,
                 std::chrono::milliseconds time_limit = std::chrono::seconds(12));
 
-    /// Throws the reason when the link isn't confirmed. Without an account at the maker's service there is
-    /// nothing to link.
+    /// Throws the reason when the link isn't confirmed.
+    /// Without an account at the maker's service there is nothing to link.
     void sync_torvane_account_link(Account active, std::stop_token stop);
 
 private:

@@ -1,5 +1,5 @@
-// The commands by which the page signs the user in to the maker's service and connects with its social
-// backend.
+// The commands by which the page signs the user in to the maker's service
+// and connects with its social backend.
 #pragma once
 
 #include "accounts/account_generation.h"

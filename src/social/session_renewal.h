@@ -25,8 +25,8 @@ public:
     /// who wait for it get its one result.
     void refresh_nerrit_session(const std::string& refresh_token, std::stop_token stop);
 
-    /// Waits for a renewal under way. As long as the lock is held there is no other, so its holder must not
-    /// wait for one.
+    /// Waits for a renewal under way.
+    /// As long as the lock is held there is no other, so its holder must not wait for one.
     std::unique_lock<std::mutex> hold_renewals() { return std::unique_lock(mutex_); }
 
     /// For the holder of that lock: ends the session here, in the game directories, and in the vault if that
@@ -44,8 +44,8 @@ private:
     Tasks& tasks_;
     const Environment& environment_;
     DiagnosticLog& log_;
-    std::mutex mutex_; // held for a whole renewal, its request included; taken before the session's and the
-                       // vault's
+    /// Held for a whole renewal, its request included; taken before the session's and the vault's.
+    std::mutex mutex_;
     std::optional<std::string> ended_token_; // of the session that ended last; under that lock
 
     std::mutex latest_mutex_; // guards what follows; held for moments only

@@ -5,7 +5,7 @@
 //
 // What comes back is the `data` of the answer; every failure is the text for the user. Only get renews a
 // session that has run out. Paths begin below the backend's API; what they hold from outside comes in by
-// api_path. A request has ten seconds.
+// api_path. Each request has ten seconds; a get that renews the session makes several.
 #pragma once
 
 #include "core/clock.h"

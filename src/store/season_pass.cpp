@@ -1,5 +1,5 @@
-// The season pass. Its records go to the page unread, its failures begin with a status, and no request of it
-// renews the session.
+// The season pass. Its records go to the page unread, its failures begin with a status,
+// and no request of it renews the session.
 #include "store/store_commands.h"
 
 #include "core/text/identifier.h"

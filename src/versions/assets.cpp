@@ -73,8 +73,8 @@ Asset describe(const AssetObject& object, const GameFolders& folders, const std:
     return asset;
 }
 
-/// Looks at thousands of files in a few milliseconds: by their short names, seen from the folder of all
-/// assets.
+/// Looks at thousands of files in a few milliseconds:
+/// by their short names, seen from the folder of all assets.
 class AssetFolder {
 public:
     explicit AssetFolder(const GameFolders& folders)

@@ -45,8 +45,8 @@ public:
 
     explicit GameDownloads(http::Web& web) : web_(web) {}
 
-    /// Fetches the file unless it is whole, with three attempts. Whoever wants a file that is under way waits
-    /// for it.
+    /// Fetches the file unless it is whole, with three attempts.
+    /// Whoever wants a file that is under way waits for it.
     void ensure(const GameFile& file, FileCheck check, std::stop_token stop, const Received& received = {});
 
 private:

@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
-/// What a command line is built from. Arguments are templates: "${auth_player_name}" and the like are to be
-/// filled in.
+/// What a command line is built from.
+/// Arguments are templates: "${auth_player_name}" and the like are to be filled in.
 struct PreparedGame {
     std::string version_id; // its folder in "versions"
     std::string main_class;

@@ -6,8 +6,8 @@
 
 namespace {
 
-/// The game's output is made for programs: each line as XML. The file has a better form for the game's own
-/// log.
+/// The game's output is made for programs: each line as XML.
+/// The file has a better form for the game's own log.
 std::string with_plain_lines(const std::string& settings) {
     const std::size_t start = settings.find("<PatternLayout");
     const std::size_t end = settings.find("/>", start);

@@ -1,5 +1,5 @@
-// Which versions of the game exist: the list for the page, kept for half an hour, and the way to one
-// version's record.
+// Which versions of the game exist:
+// the list for the page, kept for half an hour, and the way to one version's record.
 #pragma once
 
 #include "core/clock.h"

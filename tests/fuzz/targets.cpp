@@ -10,7 +10,7 @@
 #include "packs/archive/portable.h"
 #include "packs/data/data_validation.h"
 #include "packs/data/merge.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 #include "servers/server_status.h"
 #include "sharing/share_checks.h"
 #include "stand_ins/temporary_folder.h"

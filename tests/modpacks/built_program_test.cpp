@@ -1,5 +1,5 @@
-// The built launcher: modpacks from the site, an archive or a platform to the running game, and past its
-// death.
+// The built launcher: modpacks from the site, an archive or a platform
+// to the running game, and past its death.
 #include "app/online_program.h"
 #include "modpacks/pretended_packs.h"
 #include "stand_ins/pretended_game.h"

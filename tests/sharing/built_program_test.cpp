@@ -1,5 +1,5 @@
-// The built launcher: a profile from one player to another, and a newcomer's instances up to the running
-// game.
+// The built launcher: a profile from one player to another,
+// and a newcomer's instances up to the running game.
 #include "core/archive/archive.h"
 #include "sharing/sharing_player.h"
 #include "stand_ins/error_of.h"

@@ -354,8 +354,8 @@ TEST_F(SocialCommandsTest, TheFriendsOverviewIsWholeOrFailsWithItsFirstRead) {
     {
         PretendedService service(internet);
         service.answer(host, "/api/*", [&](const PretendedRequest& request) {
-            eventually(
-                [&] { return internet.requests().size() == 4; }); // none is answered before all are asked
+            // None is answered before all are asked.
+            eventually([&] { return internet.requests().size() == 4; });
             return PretendedBackend::data(
                 json::parse(data.at(request.path.substr(0, request.path.find('?')))));
         });

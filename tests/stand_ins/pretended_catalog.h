@@ -14,8 +14,8 @@ public:
 
     explicit PretendedCatalog(PretendedInternet& internet);
 
-    /// Gives the address under which these bytes can be had from now on: "/files/<name>" on the content
-    /// service.
+    /// Gives the address under which these bytes can be had from now on:
+    /// "/files/<name>" on the content service.
     std::string host_file(const std::string& name, const std::string& bytes);
 
     /// A resource pack for 1.20.4, newer than all before it. Its bytes are jar_of(release), hosted under the

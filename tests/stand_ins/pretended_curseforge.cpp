@@ -114,8 +114,8 @@ PretendedAnswer PretendedCurseForge::answer(const PretendedRequest& request) {
     }
     if (path == "/mods/search") return with_data(search(request));
 
-    const std::vector<std::string_view> parts =
-        split(path, '/'); // "", "mods", project, "files", file, "download-url"
+    // "", "mods", project, "files", file, "download-url"
+    const std::vector<std::string_view> parts = split(path, '/');
     const std::uint64_t project = parse_number(parts.at(2)).value_or(0);
     if (!projects_.contains(project)) return {.status = 404};
     if (parts.size() == 3) return with_data(projects_.at(project));

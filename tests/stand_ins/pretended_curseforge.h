@@ -1,6 +1,6 @@
 // CurseForge in the pretended internet: projects, files, the search, lookups by fingerprint. Its API and its
-// file host refuse whoever lacks the key. To make one thing fail, give the internet another answer for its
-// path afterwards.
+// file host refuse whoever lacks the key.
+// To make one thing fail, give the internet another answer for its path afterwards.
 //
 //     PretendedCurseForge curseforge(internet);
 //     environment.variables["CURSEFORGE_API_KEY"] = PretendedCurseForge::key;

@@ -51,6 +51,6 @@ struct PackedFile {
 };
 std::string pack_tar_gz(const std::vector<PackedFile>& files);
 
-/// Serves a runtime that says it is this Java, as "https://files.example.net/jre-21.tar.gz". Gives the
-/// archive.
+/// Serves a runtime that says it is this Java, as "https://files.example.net/jre-21.tar.gz".
+/// Gives the archive.
 std::string publish_java(PretendedInternet& internet, std::uint32_t major);

@@ -1,6 +1,6 @@
 // The share endpoints of the maker's social backend. Like the real ones they check the token, the scope and
-// each chunk's digest, give a repeated Idempotency-Key its upload again, and send keys that the launcher
-// doesn't know.
+// each chunk's digest, give a repeated Idempotency-Key its upload again,
+// and send keys that the launcher doesn't know.
 #pragma once
 
 #include "core/json/value.h"

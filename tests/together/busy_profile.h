@@ -1,6 +1,6 @@
 // The built program with one profile in which every room has business: it holds one of the maker's modpacks,
-// mandatory mods and the player's own files, a pack is applied to it at each launch, and a server wants a
-// mod of it.
+// mandatory mods and the player's own files,
+// a pack is applied to it at each launch, and a server wants a mod of it.
 #pragma once
 
 #include "app/online_program.h"
@@ -69,8 +69,8 @@ protected:
     bool is_listed();
     Names mods() const { return files_below(dir / "mods"); }
     void expect_players_files(const std::filesystem::path& game_dir);
-    /// The stores can be read, and the profile is either gone with its files or plays with all that belongs
-    /// to it.
+    /// The stores can be read,
+    /// and the profile is either gone with its files or plays with all that belongs to it.
     void expect_all_is_well();
 
     TemporaryFolder folder;

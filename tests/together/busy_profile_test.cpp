@@ -201,8 +201,8 @@ void BusyProfile::expect_all_is_well() {
         launcher->run("kill_game");
         expect_players_files(dir);
         Names found = mods();
-        // A sync that came to its end has put its modpack in the other's place, whose mod is the player's
-        // now.
+        // A sync that came to its end has put its modpack in the other's place,
+        // whose mod is the player's now.
         if (std::erase(found, "chat.jar") > 0) std::erase(found, "old.jar");
         EXPECT_EQ(found, (Names{"alpha.jar", "core.jar", "new.jar", "own.jar"}));
         for (const std::string& name : mods())

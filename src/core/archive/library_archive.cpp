@@ -55,8 +55,8 @@ archive_entry* LibraryArchive::next() {
     if (!open_) check(archive_read_open(archive_.get(), this, nullptr, give_bytes, nullptr));
     open_ = true;
     archive_entry* entry = nullptr;
-    // ARCHIVE_RETRY is an error too: the library would pass over a damaged header, and its file would be
-    // lost.
+    // ARCHIVE_RETRY is an error too:
+    // the library would pass over a damaged header, and its file would be lost.
     const int result = archive_read_next_header(archive_.get(), &entry);
     if (result == ARCHIVE_EOF) return nullptr;
     // A warning says that a detail such as an owner's name can't be told; the entry is whole.

@@ -45,6 +45,6 @@ private:
     std::string_view bytes_;  // all that is held
     std::uint64_t shift_ = 0; // what stands before the archive in its file
     std::size_t next_ = 0;
-    std::vector<std::pair<std::size_t, std::size_t>>
-        by_name_; // hashes and places; filled by the first search
+    /// Hashes and places; filled by the first search.
+    std::vector<std::pair<std::size_t, std::size_t>> by_name_;
 };

@@ -136,8 +136,8 @@ struct ZipWriter::Target {
         }
     }
 
-    /// The batch that is being filled, or a fresh one when it hasn't that much room. Throws what went wrong
-    /// with earlier ones.
+    /// The batch that is being filled, or a fresh one when it hasn't that much room.
+    /// Throws what went wrong with earlier ones.
     Batch& batch_with_room(std::size_t size) {
         const bool full = filling && (batch_size - filling->filled < size ||
                                       filling->parts.size() == most_entries_in_batch);

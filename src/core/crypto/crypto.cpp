@@ -92,8 +92,7 @@ std::string random_uuid() {
     return text;
 }
 
-// Encryption
-// --------------------------------------------------------------------------------------------------
+// Encryption ------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -145,8 +144,7 @@ std::optional<std::string> decrypt_aes_gcm(std::string_view key, std::string_vie
     return plain;
 }
 
-// Signatures
-// --------------------------------------------------------------------------------------------------
+// Signatures ------------------------------------------------------------------------------------------------
 
 struct SigningKey::Key {
     std::unique_ptr<EVP_PKEY, FreedBy<EVP_PKEY_free>> pair;

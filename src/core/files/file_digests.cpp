@@ -35,8 +35,8 @@ FileState state_of(const Descriptor& file) {
 }
 
 /// A file's times come from a clock that ticks every few milliseconds, and some disks keep them only to two
-/// seconds. Within the tick a second change leaves them as they are. This says how long that can still
-/// happen.
+/// seconds. Within the tick a second change leaves them as they are.
+/// This says how long that can still happen.
 std::int64_t rest_of_tick(std::int64_t file_time) {
     timespec now{};
     clock_gettime(CLOCK_REALTIME_COARSE, &now);
@@ -44,8 +44,8 @@ std::int64_t rest_of_tick(std::int64_t file_time) {
     return file_time - nanoseconds(now) + (is_rounded ? 2 * second : 1);
 }
 
-/// True when every further change will show in the file's state. A short rest is cheaper to wait for than a
-/// second reading.
+/// True when every further change will show in the file's state.
+/// A short rest is cheaper to wait for than a second reading.
 bool wait_out_tick(const FileState& state) {
     for (;;) {
         const std::int64_t rest = rest_of_tick(state.changed_at);

@@ -26,8 +26,8 @@ struct DigestedFile : Digests {
 };
 
 /// Reads the file whatever is remembered of it: for a repair, which doesn't trust the disk. A file that
-/// changes meanwhile is read again; one that keeps changing is refused (EBUSY). Throws SystemError or
-/// Stopped.
+/// changes meanwhile is read again; one that keeps changing is refused (EBUSY).
+/// Throws SystemError or Stopped.
 DigestedFile read_digests(const std::filesystem::path& path, WantedDigests wanted, std::stop_token stop = {});
 
 class FileDigests {

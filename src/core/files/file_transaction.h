@@ -1,6 +1,6 @@
 // Many files are put in place, or none. All new content is first written beside its target and flushed, so
-// that a full disk is met while nothing has changed; then come only renames, which are taken back when one
-// fails.
+// that a full disk is met while nothing has changed;
+// then come only renames, which are taken back when one fails.
 //
 // A killed launcher leaves each file whole, but some old and some new. Who must recover from that notes the
 // changes before he calls.

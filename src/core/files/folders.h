@@ -41,8 +41,8 @@ struct FolderEntry {
     std::uint64_t device = 0, inode = 0; // the same for two names of one thing
 };
 
-/// The entries in the disk's order, without folders in making. Throws SystemError when the folder can't be
-/// listed or entered.
+/// The entries in the disk's order, without folders in making.
+/// Throws SystemError when the folder can't be listed or entered.
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder);
 
 /// What a walk does. Paths are those inside the walked folder, with "/".

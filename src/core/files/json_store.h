@@ -19,8 +19,8 @@
 std::optional<std::string> read_json_text(const std::filesystem::path& file,
                                           std::optional<std::uint64_t> most_bytes = {});
 
-/// Nothing when there is no such file. Throws json::ReadError when it is damaged, SystemError when it can't
-/// be read.
+/// Nothing when there is no such file.
+/// Throws json::ReadError when it is damaged, SystemError when it can't be read.
 template <class T>
 std::optional<T> read_json_file(const std::filesystem::path& file,
                                 std::optional<std::uint64_t> most_bytes = {}) {

@@ -24,13 +24,13 @@ bool is_safe_relative_path(std::string_view path);
 void validate_relative_path(std::string_view path);
 inline constexpr std::string_view unsafe_relative_path = "Unsicherer relativer Pfad";
 
-/// A path with "/" alone, none of whose parts is empty, "." or "..". Whatever else this system can store
-/// passes.
+/// A path with "/" alone, none of whose parts is empty, "." or "..".
+/// Whatever else this system can store passes.
 bool stays_inside(std::string_view path);
 
 /// The file or folder of this name directly in `folder`, or nothing when the name leads anywhere else.
 std::optional<std::filesystem::path> child_inside(const std::filesystem::path& folder, std::string_view name);
 
-/// Throws "Ungültiger Dateiname." for a name with a separator, ":" or "..", or of dots and blanks only. The
-/// empty name passes.
+/// Throws "Ungültiger Dateiname." for a name with a separator, ":" or "..", or of dots and blanks only.
+/// The empty name passes.
 void check_file_name(std::string_view name);

@@ -17,8 +17,8 @@ class NetworkSettings {
 public:
     explicit NetworkSettings(const Environment& environment);
 
-    /// Prepares a handle of libcurl, which would look into the process's own environment. These settings must
-    /// outlive the transfer.
+    /// Prepares a handle of libcurl, which would look into the process's own environment.
+    /// These settings must outlive the transfer.
     void apply(CURL* handle, std::string_view url) const;
 
 private:

@@ -1,5 +1,5 @@
-// The pauses of the request guard, which hosts are sign-in services, and the file that carries their pauses
-// across a restart.
+// The pauses of the request guard, which hosts are sign-in services,
+// and the file that carries their pauses across a restart.
 #pragma once
 
 #include <cstdint>

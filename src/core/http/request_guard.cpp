@@ -160,8 +160,8 @@ void RequestGuard::follow_clock() {
 }
 
 void RequestGuard::save_pauses() {
-    // The disk is slow: only other writers wait for it. Each writes the pauses as they are when its turn
-    // comes.
+    // The disk is slow: only other writers wait for it.
+    // Each writes the pauses as they are when its turn comes.
     std::lock_guard file_lock(file_mutex_);
     std::string text;
     {

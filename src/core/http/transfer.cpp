@@ -72,8 +72,8 @@ void Transfer::prepare(const Message& message) {
 
     if (message.method != "GET" && message.method != "HEAD") {
         // libcurl silently sends a request again when a connection that it used before turns out dead, or
-        // when the server refuses it unread. What may buy or spend something gets a new connection and one
-        // attempt.
+        // when the server refuses it unread.
+        // What may buy or spend something gets a new connection and one attempt.
         set(CURLOPT_FRESH_CONNECT, 1L);
         set(CURLOPT_PREREQFUNCTION, &before_sending);
         set(CURLOPT_PREREQDATA, this);

@@ -24,8 +24,8 @@ struct Message {
 
 class Transfer {
 public:
-    /// Sends the message and waits for the answer's head. Redirects aren't followed. Throws Failure or
-    /// Stopped.
+    /// Sends the message and waits for the answer's head.
+    /// Redirects aren't followed. Throws Failure or Stopped.
     Transfer(Connections& connections, const Message& message, std::stop_token stop);
     Transfer(const Transfer&) = delete;
 

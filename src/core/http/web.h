@@ -32,8 +32,8 @@ class Response;
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
-/// A header that holds a secret: it goes to these hosts alone and by https, wherever addresses and redirects
-/// lead.
+/// A header that holds a secret:
+/// it goes to these hosts alone and by https, wherever addresses and redirects lead.
 struct HostSecret {
     std::string name;
     std::string value;
@@ -132,8 +132,8 @@ public:
 /// Of a body that is held as a whole.
 inline constexpr std::size_t longest_text = 64 << 20;
 
-/// An answer whose body is still to be read. Dropping it ends the transfer. It must be gone before the Web
-/// is.
+/// An answer whose body is still to be read. Dropping it ends the transfer.
+/// It must be gone before the Web is.
 class Response {
 public:
     Response(Response&&) noexcept;

@@ -93,8 +93,7 @@ constexpr std::array<bool, 256> stops_plain_run = [] {
 
 } // namespace
 
-// What both sources share
-// ------------------------------------------------------------------------------------------
+// What both sources share -----------------------------------------------------------------------------------
 
 std::string Reader::found_text(const Token& found) const {
     auto number = [](auto value) {
@@ -146,8 +145,7 @@ void Reader::fail_unknown(std::string_view what, std::string_view name,
     fail(text);
 }
 
-// Text
-// ---------------------------------------------------------------------------------------------------------------
+// Text ------------------------------------------------------------------------------------------------------
 
 TextReader::TextReader(std::string_view text, Quotes quotes)
     : Reader(quotes), begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
@@ -431,8 +429,7 @@ Token TextReader::take_number() {
     return token;
 }
 
-// Values
-// -------------------------------------------------------------------------------------------------------------
+// Values ----------------------------------------------------------------------------------------------------
 
 ValueReader::ValueReader(const Value& value, Quotes quotes) : Reader(quotes), value_(&value) {}
 

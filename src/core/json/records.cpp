@@ -27,8 +27,8 @@ bool names(const Field& field, std::string_view key) {
     return false;
 }
 
-/// The position of the field with this key. Keys mostly come in their order, so the search starts at the next
-/// one.
+/// The position of the field with this key.
+/// Keys mostly come in their order, so the search starts at the next one.
 std::size_t find_field(std::span<const Field> fields, std::string_view key, std::size_t next) {
     if (next < fields.size() && fields[next].key == key && fields[next].remainder == nullptr) return next;
     for (std::size_t i = 0; i < fields.size(); ++i) {
@@ -141,8 +141,7 @@ void write_record(Writer& writer, const Info& info, const void* record, Tagged t
     writer.end_object();
 }
 
-// Enums and unions
-// -----------------------------------------------------------------------------------------------
+// Enums and unions ------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -243,8 +242,7 @@ std::size_t read_tag(Reader& reader, Tagged tagged, std::span<const std::string_
     reader.fail_unknown("variant", name, {names.begin(), names.end()});
 }
 
-// Plain values
-// ---------------------------------------------------------------------------------------------------
+// Plain values ----------------------------------------------------------------------------------------------
 
 std::uint64_t read_natural(Reader& reader, std::uint64_t largest, std::string_view expected) {
     Token token = reader.next();

@@ -196,8 +196,7 @@ concept TaggedUnion = requires {
     Describe<T>::tagged;
 };
 
-// What most code calls
-// -----------------------------------------------------------------------------------------
+// What most code calls --------------------------------------------------------------------------------------
 
 /// Reads the one value that the text holds: a record, a list or map of them, a plain value or a json::Value.
 template <class T>
@@ -215,8 +214,7 @@ Value to_json_value(const T& value);
 
 inline Value parse(std::string_view text) { return read_record_text<Value>(text); }
 
-// The rules, in records.cpp
-// ------------------------------------------------------------------------------------
+// The rules, in records.cpp ---------------------------------------------------------------------------------
 
 void read_record(Reader& reader, const Info& info, void* record);
 /// The members of an object just entered (or the rest of an array), but for the tag.
@@ -240,8 +238,7 @@ void write_value(Writer& writer, const Value& value);
 void read_path(Reader& reader, std::filesystem::path& path);
 void write_path(Writer& writer, const std::filesystem::path& path);
 
-// One reader and one writer for each kind of value
-// --------------------------------------------------------------
+// One reader and one writer for each kind of value ----------------------------------------------------------
 
 template <class T>
 inline constexpr bool is_optional = false;

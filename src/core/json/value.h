@@ -35,8 +35,8 @@ public:
     const Held& held() const { return held_; }
     bool is_null() const { return std::holds_alternative<std::nullptr_t>(held_); }
 
-    /// What the value holds when it is of this kind (bool, std::uint64_t, std::string, Array, ...), else
-    /// nullptr.
+    /// What the value holds when it is of this kind, else nullptr.
+    /// A kind is bool, std::uint64_t, std::string, Array, ...
     template <class Kind>
     const Kind* get() const {
         return std::get_if<Kind>(&held_);

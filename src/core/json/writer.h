@@ -1,5 +1,5 @@
-// Writes JSON text into a growing buffer: compact for the page and the web, or indented by two spaces for
-// files.
+// Writes JSON text into a growing buffer:
+// compact for the page and the web, or indented by two spaces for files.
 #pragma once
 
 #include <cstdint>

@@ -76,8 +76,8 @@ void DiscordConnection::set_activity(const json::Value& activity, std::stop_toke
     }
 }
 
-/// Never waits: a frame fits into what the system keeps for a socket, unless Discord has long stopped
-/// reading.
+/// Never waits: a frame fits into what the system keeps for a socket,
+/// unless Discord has long stopped reading.
 void DiscordConnection::send(Kind kind, std::string_view body) {
     if (body.size() > longest_body) throw Error("too long for Discord");
     const FrameHead head{htole32(static_cast<std::uint32_t>(kind)),

@@ -19,8 +19,8 @@ struct LauncherUpdateInfo {
 LauncherUpdateInfo check_for_launcher_update(Foundation& base, std::string_view channel,
                                              bool whatever_its_version, std::stop_token stop);
 
-/// The numbers before the first "-" decide; where they are equal, the pre-release does as in Semantic
-/// Versioning.
+/// The numbers before the first "-" decide;
+/// where they are equal, the pre-release does as in Semantic Versioning.
 bool is_newer_version(std::string_view remote, std::string_view current);
 
 } // namespace integrations

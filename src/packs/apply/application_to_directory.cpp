@@ -46,7 +46,7 @@ fs::path write(const Context& context, const OpenPack& pack, const ProfileApplyP
         if (const auto outfits = plan_shared_outfits(context, pack, {}, stop)) plans.push_back(*outfits);
     }
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs_of(plans), stop);
-    if (plans.size() > 1) may_change_shared_outfits(context, {});
+    if (plans.size() > 1) may_change_shared_outfits(context, {}); // throws while a game runs
     return apply_pack_files_to_profiles(context, pack.folder, plans, stop);
 }
 

@@ -90,8 +90,8 @@ private:
         return plans;
     }
 
-    /// The turns are taken only now, so that no launch waits for the downloads. Much may have happened
-    /// meanwhile.
+    /// The turns are taken only now, so that no launch waits for the downloads.
+    /// Much may have happened meanwhile.
     fs::path write(const std::stop_token& stop) {
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs_of(all_plans()), stop);
         for (const Planned& planned : planned_) {

@@ -33,8 +33,8 @@ bool is_same_folder(const std::filesystem::path& left, const std::filesystem::pa
 
 std::vector<std::filesystem::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans);
 
-/// The name of a profile whose game runs or starts in one of these directories. The one whose launch this is
-/// doesn't count.
+/// The name of a profile whose game runs or starts in one of these directories.
+/// The one whose launch this is doesn't count.
 std::optional<std::string> find_playing_in(const Context& context,
                                            const std::vector<std::filesystem::path>& game_dirs,
                                            const std::optional<std::string>& launched_id = {});

@@ -6,8 +6,8 @@
 #include "core/text/text.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
-#include "packs/side_by_side.h"
 #include "packs/store/pack_store.h"
+#include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 

@@ -19,8 +19,8 @@ using TargetStates = std::map<std::string, TargetState>;
 TargetState state_of_target(const Context& context, const std::filesystem::path& game_dir,
                             const std::string& path, std::stop_token stop);
 
-/// Whether nothing of the player's is lost: there is no file, or the one that the pack placed, or the new
-/// one.
+/// Whether nothing of the player's is lost:
+/// there is no file, or the one that the pack placed, or the new one.
 bool may_replace(const ProfileApplyPlan& plan, const std::string& path, const TargetState& state);
 
 /// The states of all the plan's paths. Throws unless each may be replaced.

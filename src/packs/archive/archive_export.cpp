@@ -28,7 +28,7 @@ Portable load_portable(const PackFolder& folder, bool allow_bundled_files) {
     if (!allow_bundled_files && !portable.hashes().empty())
         throw Error("Weitergabe der eigenen Dateien muss bestätigt werden");
     for (const PackMod& entry : portable.pack.mods) {
-        if (entry.is_template()) classify_pack_data_path(entry.template_path());
+        if (entry.is_template()) check_pack_data_path(entry.template_path());
     }
     for (const DataEntry& entry : portable.data.entries) {
         if (const auto reason = export_exclusion_reason(entry.path))

@@ -24,13 +24,13 @@ Digests stored_form(const ArchivedFiles& files, const std::string& path, const D
 void check_template(const PackMod& entry, const ArchivedFiles& files) {
     if (entry.contentType != "config" || !is_sha256_hex(entry.hash))
         throw Error("Ungültige lokale Konfiguration");
-    classify_pack_data_path(entry.template_path());
+    check_pack_data_path(entry.template_path());
     if (file_of(files, entry.hash, "Konfiguration fehlt").sha256 != entry.hash)
         throw Error("Falsche Prüfsumme");
 }
 
 void check_project(const PackMod& entry) {
-    content_type_folder(entry.contentType);
+    check_content_type(entry.contentType);
     const std::optional<std::string> project_id = project_id_in(entry.key);
     if (!project_id) throw Error("Projekt-ID fehlt");
     const auto is_valid = [](const PackAlternative& other) {

@@ -1,6 +1,6 @@
 // A pack as one ZIP file: "manifest.json", and each of the pack's own files as "files/<sha-256>". It holds no
-// id and no links to profiles. The rules here are for both ways, so that all that is exported can be
-// imported.
+// id and no links to profiles.
+// The rules here are for both ways, so that all that is exported can be imported.
 #pragma once
 
 #include "core/crypto/running_digests.h"

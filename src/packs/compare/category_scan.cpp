@@ -1,7 +1,7 @@
 #include "packs/compare/category_scan.h"
 
 #include "core/text/text.h"
-#include "packs/side_by_side.h"
+#include "packs/work_ahead.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

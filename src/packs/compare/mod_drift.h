@@ -1,5 +1,5 @@
-// How the mods of a pack's profiles have drifted apart. A mod is known by its project, else by its file's
-// name.
+// How the mods of a pack's profiles have drifted apart.
+// A mod is known by its project, else by its file's name.
 #pragma once
 
 #include "packs/compare/sync_preview.h"

@@ -1,5 +1,5 @@
-// What the page learns of linked profiles and their backups. These records are only written, but for a
-// backup's manifest.
+// What the page learns of linked profiles and their backups.
+// These records are only written, but for a backup's manifest.
 #pragma once
 
 #include "packs/store/sync_pack.h"

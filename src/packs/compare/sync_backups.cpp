@@ -5,8 +5,8 @@
 #include "packs/apply/plan.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/sync_preview.h"
-#include "packs/side_by_side.h"
 #include "packs/store/pack_store.h"
+#include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/token_files.h"
 

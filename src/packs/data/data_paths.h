@@ -20,6 +20,8 @@ inline constexpr std::size_t most_waypoints = 128;
 /// "outfits", "hud", "tools", "waypoints", "core", "configs", "worlds", "screenshots" or "files". Throws the
 /// reason for a path that a pack must not hold.
 std::string classify_pack_data_path(std::string_view path);
+/// Throws as that does.
+inline void check_pack_data_path(std::string_view path) { classify_pack_data_path(path); }
 
 /// The same paths pass, and also archives and configurations whose names only sound like secrets.
 void check_content_entry_path(std::string_view path);
@@ -29,6 +31,8 @@ std::string underscore_hud_config_path(std::string path);
 
 /// "mods" for "mod". Throws "Unbekannter Inhaltstyp".
 std::string content_type_folder(std::string_view content_type);
+/// Throws as that does.
+inline void check_content_type(std::string_view content_type) { content_type_folder(content_type); }
 
 bool is_valid_content_ref(std::string_view source, std::string_view project_id);
 

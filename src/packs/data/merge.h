@@ -10,8 +10,8 @@ namespace packs {
 /// another version of the game it takes only the options that it knows.
 std::string merge_options(std::string_view current, std::string_view incoming, bool same_game_version);
 
-/// Outfits and waypoints are merged as lists, by their names; all else object by object, where a list is
-/// replaced whole.
+/// Outfits and waypoints are merged as lists, by their names;
+/// all else object by object, where a list is replaced whole.
 std::string merge_json(std::string_view path, std::string_view current, std::string_view incoming);
 
 } // namespace packs

@@ -5,8 +5,8 @@
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/data/data_validation.h"
-#include "packs/side_by_side.h"
 #include "packs/store/pack_store.h"
+#include "packs/work_ahead.h"
 #include "profiles/file_rules.h"
 #include "profiles/file_tree.h"
 #include "profiles/running_games.h"
@@ -155,7 +155,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     Addition addition(context, open.folder);
     for (const std::string& path : paths) {
         if (stop.stop_requested()) throw Stopped();
-        classify_pack_data_path(path);
+        check_pack_data_path(path);
         if (const auto project = projects.find(path); project != projects.end()) {
             pack.add(project->second);
             manifest.remove(path);

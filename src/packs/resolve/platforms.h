@@ -10,7 +10,7 @@
 #include "content/torvane_records.h"
 #include "modpacks/side_by_side.h"
 #include "packs/context.h"
-#include "packs/side_by_side.h"
+#include "packs/work_ahead.h"
 
 namespace packs {
 
@@ -62,8 +62,8 @@ public:
 
 private:
     const content::Room& content_;
-    const content::Modrinth
-        modrinth_; // patient: a pack of many mods asks for more than Modrinth allows at once
+    /// Patient: a pack of many mods asks for more than Modrinth allows at once.
+    const content::Modrinth modrinth_;
     const content::PackModResolver old_list_;
     /// For each entry's first question: a preview goes on after an error, and would wait for every entry.
     modpacks::SilentServices silent_;

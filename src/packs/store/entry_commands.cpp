@@ -36,7 +36,7 @@ auto is_project(Text source, Text project_id) {
 
 void add_project(PreparedPack& pack, const PackAlternative& project, Text content_type,
                  const std::optional<std::string>& alternative_for) {
-    content_type_folder(content_type);
+    check_content_type(content_type);
     if (!is_valid_content_ref(project.source, project.projectId)) throw Error("Ungültiges Projekt");
     if (project.source == "torvane" && !is_one_of(content_type, "resourcepack", "shader"))
         throw Error("Torvane-Mods werden unabhängig vom Sync-Pack beim Spielstart bereitgestellt.");

@@ -94,8 +94,8 @@ struct json::Describe<packs::ModPolicy> {
 template <>
 struct json::Describe<packs::SyncPack> {
     using R = packs::SyncPack;
-    /// The default set is for a pack that names no categories at all; of those it names, an absent one is
-    /// off.
+    /// The default set is for a pack that names no categories at all;
+    /// of those it names, an absent one is off.
     static constexpr Field categories = [] {
         Field made = field<&R::categories>().defaulted();
         made.read = [](Reader& reader, void* pack) { read(reader, static_cast<R*>(pack)->categories = {}); };

@@ -26,8 +26,8 @@ inline std::vector<SocialUser> search_users(SocialApi& api, std::string_view pat
     return api.get<std::vector<SocialUser>>(api_path(pattern, {query}), std::move(stop));
 }
 
-/// For an answer whose `data` may be null, such as the user's party. The error for a malformed record names
-/// the field.
+/// For an answer whose `data` may be null, such as the user's party.
+/// The error for a malformed record names the field.
 template <class T>
 std::optional<T> get_if_any(SocialApi& api, const std::string& path, std::stop_token stop) {
     return json::read_record_value<std::optional<T>>(api.get<json::Value>(path, std::move(stop)));

@@ -15,8 +15,7 @@ using Kind = ArchiveEntry::Kind;
 
 namespace {
 
-// --- ZIP files made by hand, so that they can have any fault
-// -------------------------------------------------------
+// ZIP files made by hand, so that they can have any fault ---------------------------------------------------
 
 std::string number(std::uint64_t value, int bytes) {
     std::string text;
@@ -301,8 +300,7 @@ TEST_F(ArchiveReading, ExtractsOnlyToNewFilesAndLeavesNoHalfOnes) {
     EXPECT_EQ(read_file(target), "the user's");
 }
 
-// --- tar
-// -----------------------------------------------------------------------------------------------------------
+// tar -------------------------------------------------------------------------------------------------------
 
 std::string tar_of_a_runtime(int filter) {
     // The library writes names of all languages only where the locale has them.

@@ -1,4 +1,4 @@
-#include "servers/older_pack_files.h"
+#include "servers/pack/older_pack_files.h"
 
 #include "bridge/launch_mods.h"
 #include "content/torvane_records.h"
@@ -6,7 +6,7 @@
 #include "core/text/text.h"
 #include "core/with_text.h"
 #include "modpacks/pack_state.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 
 namespace fs = std::filesystem;
 

@@ -1,11 +1,11 @@
-#include "servers/pack_lookup.h"
+#include "servers/pack/server_pack_lookup.h"
 
 #include "content/torvane_records.h"
 #include "core/text/identifier.h"
 #include "core/with_text.h"
 #include "modpacks/pack_state.h"
 #include "servers/bridge_service.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 
 namespace servers {
 namespace {

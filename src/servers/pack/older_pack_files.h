@@ -1,7 +1,7 @@
 // The mods that the profile's earlier pack brought and a new one has no place for.
 #pragma once
 
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 
 namespace servers {
 

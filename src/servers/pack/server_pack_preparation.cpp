@@ -1,11 +1,11 @@
-#include "servers/pack_sync.h"
+#include "servers/pack/server_pack_sync.h"
 
 #include "core/files/folders.h"
 #include "core/http/download.h"
 #include "core/with_text.h"
 #include "modpacks/side_by_side.h"
-#include "servers/older_pack_files.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/older_pack_files.h"
+#include "servers/pack/server_pack_checks.h"
 
 namespace fs = std::filesystem;
 

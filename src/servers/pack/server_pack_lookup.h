@@ -3,7 +3,7 @@
 #pragma once
 
 #include "content/torvane_catalog.h"
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 
 namespace servers {
 

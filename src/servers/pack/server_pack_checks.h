@@ -2,7 +2,7 @@
 // only from a few hosts and go only to a few places.
 #pragma once
 
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 
 namespace servers {
 
@@ -20,8 +20,8 @@ bool is_allowed_pack_path(std::string_view target);
 bool is_safe_mod_file_name(std::string_view name);
 bool is_verifiable_checksum(std::string_view hash);
 
-/// The target below this folder. Throws when it isn't allowed, or the folder or anything on the way is a
-/// link.
+/// The target below this folder.
+/// Throws when it isn't allowed, or the folder or anything on the way is a link.
 std::filesystem::path resolve_pack_file_path(const std::filesystem::path& base, std::string_view target);
 /// The same for a name of our own.
 std::filesystem::path path_without_links(const std::filesystem::path& base, std::string_view name);

@@ -4,8 +4,8 @@
 
 #include "bridge/launch_mods.h"
 #include "core/http/web.h"
-#include "servers/pack_manifest.h"
-#include "servers/staging_folder.h"
+#include "servers/pack/server_pack_manifest.h"
+#include "servers/pack/staging_folder.h"
 
 namespace servers {
 
@@ -18,8 +18,8 @@ struct PackSync {
     /// Whether the game was started with this very mod.
     bool was_loaded(const PackFile& file) const;
 
-    /// The targets that are missing or differ, and then "Entfernen: <target>" for each older mod. Reads no
-    /// mod.
+    /// The targets that are missing or differ, and then "Entfernen: <target>" for each older mod.
+    /// Reads no mod.
     std::vector<std::string> list_server_pack_changes() const;
 
     /// Fetches, side by side, what the profile doesn't hold. Of several failures the first in the manifest's
@@ -27,8 +27,8 @@ struct PackSync {
     void prepare_server_pack(const StagingFolder& staging, http::Web& web, const http::Client& client,
                              std::stop_token stop) const;
 
-    /// Refuses when a file that it would touch has changed since the game's start. For whoever has the
-    /// directory's turn.
+    /// Refuses when a file that it would touch has changed since the game's start.
+    /// For whoever has the directory's turn.
     void apply_prepared_server_pack(const StagingFolder& staging, std::stop_token stop) const;
 };
 

@@ -1,4 +1,4 @@
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 
 #include "bridge/launch_mods.h"
 #include "core/error.h"

@@ -1,4 +1,4 @@
-#include "servers/pack_manifest.h"
+#include "servers/pack/server_pack_manifest.h"
 
 #include "profiles/profile.h"
 

@@ -1,10 +1,10 @@
-#include "servers/pack_sync.h"
+#include "servers/pack/server_pack_sync.h"
 
 #include "app/launcher.h"
 #include "content/torvane_records.h"
 #include "folder_contents.h"
 #include "modpacks/pack_state.h"
-#include "servers/older_pack_files.h"
+#include "servers/pack/older_pack_files.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_catalog.h"
 

@@ -36,8 +36,8 @@ public:
     void finish_installation() const;
 
     /// Takes back what the journal tells, as far as it was done; it may be cut off and repeated. Nothing is
-    /// deleted or overwritten but what the pack wrote. Throws when a file can't be put back: the journal
-    /// stays then.
+    /// deleted or overwritten but what the pack wrote.
+    /// Throws when a file can't be put back: the journal stays then.
     void undo_installation(FileDigests& digests) const;
 
     /// Undoes and clears away the syncs of a launcher that was killed. For whoever has the directory's turn.

@@ -1,4 +1,4 @@
-#include "servers/staging_folder.h"
+#include "servers/pack/staging_folder.h"
 
 #include "bridge/launch_mods.h"
 #include "core/files/file_transaction.h"
@@ -7,7 +7,7 @@
 #include "core/text/text.h"
 #include "core/with_text.h"
 #include "modpacks/pack_state.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/server_pack_checks.h"
 
 #include <fcntl.h>
 #include <sys/file.h>

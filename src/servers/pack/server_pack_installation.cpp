@@ -1,10 +1,10 @@
-#include "servers/pack_sync.h"
+#include "servers/pack/server_pack_sync.h"
 
 #include "content/torvane_records.h"
 #include "core/files/file_transaction.h"
 #include "modpacks/pack_state.h"
-#include "servers/older_pack_files.h"
-#include "servers/pack_checks.h"
+#include "servers/pack/older_pack_files.h"
+#include "servers/pack/server_pack_checks.h"
 
 namespace fs = std::filesystem;
 

@@ -13,8 +13,8 @@ namespace packs {
 inline constexpr std::size_t files_at_once = 8;
 
 /// Works on items 0 to count - 1 in the background while the caller takes their results one by one. The
-/// caller thus sees the error of the earliest item, not the one that came first. The destructor stops what is
-/// left.
+/// caller thus sees the error of the earliest item, not the one that came first.
+/// The destructor stops what is left.
 template <class T>
 class WorkAhead {
 public:
@@ -57,8 +57,8 @@ private:
     std::jthread workers_;
 };
 
-/// A cache of answers. The first caller of a question runs `find`; all others wait and get its result, or its
-/// error.
+/// A cache of answers. The first caller of a question runs `find`;
+/// all others wait and get its result, or its error.
 template <class T>
 class AskedOnce {
 public:

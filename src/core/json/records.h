@@ -426,8 +426,7 @@ void write(Writer& writer, const T& value) {
     }
 }
 
-// What a type is, for the documents
-// -----------------------------------------------------------------------------------------
+// What a type is, for the documents -------------------------------------------------------------------------
 
 template <class T>
 Type type_of();
@@ -476,8 +475,7 @@ Type type_of() {
         return {"array of", types_in(static_cast<const T*>(nullptr))};
 }
 
-// How the tables are made
-// --------------------------------------------------------------------------------------
+// How the tables are made -----------------------------------------------------------------------------------
 
 template <class Class, class Member>
 Class class_of(Member Class::*);

@@ -23,11 +23,11 @@ struct AccountCommands {
         AccountsState state;
         if (const Account* active = active_microsoft_account(saved)) {
             state.microsoftAccount = redact_account_for_ui(*active);
+            state.activeMicrosoftUuid = active->uuid; // as in the list, however the vault has it
         }
         for (const Account& account : saved.microsoftAccounts) {
             state.microsoftAccounts.push_back(redact_account_for_ui(account));
         }
-        state.activeMicrosoftUuid = saved.activeMicrosoftUuid;
         if (saved.torvaneAccount && has_consent(*saved.torvaneAccount)) {
             state.torvaneAccount = saved.torvaneAccount;
         }

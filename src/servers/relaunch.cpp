@@ -23,10 +23,6 @@ bool account_uuid_changed(const Profile& profile, const bridge::BridgeLaunchCont
 
 } // namespace
 
-bool is_same_uuid(std::string_view left, std::string_view right) {
-    return equal_ignoring_ascii_case(without_hyphens(left), without_hyphens(right));
-}
-
 Relaunch::Relaunch(Foundation& base, ProfilesRoom& profiles, AccountsRoom& accounts, SocialRoom& social,
                    LaunchRoom& launch)
     : base_(base), profiles_(profiles), accounts_(accounts), social_(social), launch_(launch) {}

@@ -99,10 +99,7 @@ ProfileStore Relaunch::load_profiles_for_check() {
 
 /// Whether its game directory is this folder on the disk, however it is reached.
 bool Relaunch::plays_in(const Profile& profile, const fs::path& game_dir) const {
-    const fs::path its_own = profiles_.store.resolve_profile_game_dir(profile);
-    std::error_code missing;
-    return fs::equivalent(its_own, game_dir, missing) ||
-           (its_own / "").lexically_normal() == (game_dir / "").lexically_normal();
+    return is_same_folder(profiles_.store.resolve_profile_game_dir(profile), game_dir);
 }
 
 void Relaunch::refuse_other_game_in(const fs::path& game_dir) {

@@ -160,8 +160,7 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
         versions_.find_version_in_manifest(id, file, stop);
     } catch (const Error&) {
         // What is wrong with a damaged record says more than that there is no other.
-        std::error_code ignored;
-        if (!std::filesystem::exists(file, ignored)) throw;
+        if (!path_exists(file, Links::followed)) throw;
     }
     return json::read_record_text<VersionDetail>(read_file(file));
 }

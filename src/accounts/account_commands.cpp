@@ -23,11 +23,11 @@ struct AccountCommands {
         AccountsState state;
         if (const Account* active = active_microsoft_account(saved)) {
             state.microsoftAccount = redact_account_for_ui(*active);
+            state.activeMicrosoftUuid = active->uuid; // as in the list, however the vault has it
         }
         for (const Account& account : saved.microsoftAccounts) {
             state.microsoftAccounts.push_back(redact_account_for_ui(account));
         }
-        state.activeMicrosoftUuid = saved.activeMicrosoftUuid;
         if (saved.torvaneAccount && has_consent(*saved.torvaneAccount)) {
             state.torvaneAccount = saved.torvaneAccount;
         }
@@ -57,7 +57,7 @@ struct AccountCommands {
     Account announce(const Account& active, std::stop_token stop) const {
         call_has_taken_effect();
         try {
-            if (social.sync_torvane_account_link) social.sync_torvane_account_link(active, stop);
+            social.sync_torvane_account_link(active, stop);
         } catch (const std::runtime_error&) {
             // Failed or stopped: the next change of accounts tries again.
         }
@@ -79,7 +79,7 @@ struct AccountCommands {
                                  "Microsoft-Anmeldung ok: " + account.username + " (" + account.uuid + ")");
         const Account stored = resolve_native_session(vault, account.accessToken);
         try {
-            if (social.sync_torvane_account_link) social.sync_torvane_account_link(stored, stop);
+            social.sync_torvane_account_link(stored, stop);
             log.write_diagnostic_log(category, "Torvane-Verknüpfung synchronisiert");
         } catch (const std::runtime_error& error) {
             log.write_diagnostic_log(category,
@@ -129,7 +129,7 @@ struct AccountCommands {
     void clear_saved_torvane_account(std::stop_token stop) const {
         generation.bump_account_generation();
         generation.maker.cancel();
-        if (social.disconnect) social.disconnect(stop);
+        social.disconnect(stop);
         vault.change([](SavedAccounts& saved) { saved.torvaneAccount.reset(); });
         generation.void_account_checks();
     }
@@ -137,7 +137,7 @@ struct AccountCommands {
     void clear_saved_accounts(std::stop_token stop) const {
         generation.bump_account_generation();
         generation.maker.cancel();
-        if (social.disconnect) social.disconnect(stop);
+        social.disconnect(stop);
         vault.delete_vault_file();
         generation.void_account_checks();
     }

@@ -1,17 +1,21 @@
 #include "accounts/account_records.h"
 
 #include "accounts/microsoft_services.h"
+#include "core/text/text.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace {
 
-template <class Accounts>
-auto find_by(Accounts& accounts, std::string Account::*member, std::string_view value) {
-    auto found = std::find_if(accounts.begin(), accounts.end(),
-                              [&](const Account& account) { return account.*member == value; });
+template <class Accounts, class Test>
+auto find_account(Accounts& accounts, Test is_meant) {
+    auto found = std::find_if(accounts.begin(), accounts.end(), is_meant);
     return found == accounts.end() ? nullptr : &*found;
+}
+
+auto has_uuid(std::string_view uuid) {
+    return [uuid](const Account& account) { return is_same_uuid(account.uuid, uuid); };
 }
 
 bool can_be_renewed(const Account& account) {
@@ -29,7 +33,7 @@ Account redact_account_for_ui(Account account) {
 }
 
 const Account* find_stored_microsoft_account(const SavedAccounts& saved, std::string_view uuid) {
-    return find_by(saved.microsoftAccounts, &Account::uuid, uuid);
+    return find_account(saved.microsoftAccounts, has_uuid(uuid));
 }
 
 const Account* active_microsoft_account(const SavedAccounts& saved) {
@@ -38,11 +42,12 @@ const Account* active_microsoft_account(const SavedAccounts& saved) {
 }
 
 Account* find_account_by_session(SavedAccounts& saved, std::string_view session_id) {
-    return find_by(saved.microsoftAccounts, &Account::sessionId, session_id);
+    return find_account(saved.microsoftAccounts,
+                        [&](const Account& account) { return account.sessionId == session_id; });
 }
 
 void upsert_microsoft_account(SavedAccounts& saved, const Account& account) {
-    if (Account* stored = find_by(saved.microsoftAccounts, &Account::uuid, account.uuid)) {
+    if (Account* stored = find_account(saved.microsoftAccounts, has_uuid(account.uuid))) {
         const Account before = std::exchange(*stored, account);
         // A sign-in that brings no refresh token leaves the one that was given to the same client.
         if (!account.refreshToken && before.loginClientId == account.loginClientId)
@@ -55,9 +60,8 @@ void upsert_microsoft_account(SavedAccounts& saved, const Account& account) {
 
 bool drop_account_by_uuid(SavedAccounts& saved, std::string_view uuid) {
     std::vector<Account>& accounts = saved.microsoftAccounts;
-    if (std::erase_if(accounts, [&](const Account& account) { return account.uuid == uuid; }) == 0)
-        return false;
-    if (saved.activeMicrosoftUuid == uuid) {
+    if (std::erase_if(accounts, has_uuid(uuid)) == 0) return false;
+    if (!active_microsoft_account(saved)) {
         saved.activeMicrosoftUuid.reset();
         if (!accounts.empty()) saved.activeMicrosoftUuid = accounts.front().uuid;
     }

@@ -58,7 +58,7 @@ void MinecraftIdentity::ask(const std::string& uuid, const std::string& access_t
     with_prefix(not_checked, [&] { response.fail_on_error_status(); });
     const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
                                           [&] { return response.json<McProfile>(json::Quotes::left_out); });
-    if (without_hyphens(uuid) != profile.id) {
+    if (!is_same_uuid(uuid, profile.id)) {
         throw Error("Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut "
                     "anmelden.");
     }

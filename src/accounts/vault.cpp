@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 
 namespace {
 
@@ -117,7 +118,7 @@ void Vault::delete_vault_file() {
         std::lock_guard kept_lock(kept_mutex_);
         kept_.clear();
     }
-    if (!std::filesystem::exists(key_file_, error)) return;
+    if (!path_exists(key_file_, Links::followed)) return;
     try {
         load_vault_key();
     } catch (const Error&) {

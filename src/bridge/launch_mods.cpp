@@ -1,5 +1,6 @@
 #include "bridge/launch_mods.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
 
@@ -28,8 +29,8 @@ std::vector<ListedMod> list_profile_mods(const fs::path& game_dir) {
     reject_linked_path(game_dir);
     reject_linked_path(folder);
     std::vector<ListedMod> mods;
+    if (!path_exists(folder, Links::followed)) return mods;
     std::error_code error;
-    if (!fs::exists(folder, error)) return mods;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
         if (!to_lower_ascii(entry->path().filename().native()).ends_with(".jar")) continue;
         if (mods.size() == most_mods) throw Error("Zu viele Moddateien");

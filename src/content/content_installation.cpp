@@ -56,8 +56,7 @@ public:
         }
         // The download has made its folders again. They go when they are empty and nobody else plays there.
         const auto plays_there = [&](const Profile& other) {
-            return resolve_links(profiles_.resolve_profile_game_dir(other)) ==
-                   resolve_links(content.game_dir);
+            return is_same_folder(profiles_.resolve_profile_game_dir(other), content.game_dir);
         };
         if (std::ranges::none_of(profiles_.load_profile_store().profiles, plays_there)) {
             for (const fs::path& folder : {target.parent_path(), content.game_dir}) rmdir(folder.c_str());
@@ -109,9 +108,8 @@ void refuse_other_folder(const ProfileContentItem& old, const ContentIndexEntry&
 
 void remove_old_file(const InstalledContent& installed, const ProfileContentItem& old,
                      const fs::path& new_file) {
-    std::error_code missing;
     const fs::path path = installed.path_of(old);
-    if (is_same_file(path, new_file) || !fs::exists(path, missing)) return;
+    if (is_same_file(path, new_file) || !path_exists(path, Links::followed)) return;
     try {
         installed.delete_content_file(old.filename, old.contentType);
     } catch (const Error& error) {
@@ -332,8 +330,7 @@ void ContentInstallation::install_torvane_content(const std::string& project_id,
                                   release.name,     release.description,       {},        type};
     const fs::path target = into.game_dir / entry.folder / entry.filename;
     const auto is_there = [&] {
-        std::error_code missing;
-        if (!fs::exists(fs::symlink_status(target, missing))) return false;
+        if (!path_exists(target, Links::not_followed)) return false;
         if (file_matches_checksum(base_.digests, target, release.sha256, stop)) return true;
         throw Error("Eine abweichende lokale Datei mit diesem Namen existiert bereits. Bitte zuerst sichern "
                     "oder umbenennen.");

@@ -3,6 +3,7 @@
 #include "content/curseforge_records.h"
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
+#include "core/files/folders.h"
 
 #include <algorithm>
 #include <deque>
@@ -59,8 +60,8 @@ void relocate_misfiled_content(const InstalledContent& installed, ProfileContent
     const ContentType* type = find_content_type(platform_type);
     if (type == nullptr || type->name == item.contentType || !is_listed_as(*type, item.filename)) return;
     const fs::path target = installed.game_dir / type->folder / item.filename;
+    if (path_exists(target, Links::not_followed)) return;
     std::error_code error;
-    if (fs::exists(fs::symlink_status(target, error))) return;
     fs::create_directories(target.parent_path(), error);
     fs::rename(installed.path_of(item), target, error);
     if (error) return;

@@ -3,6 +3,7 @@
 #include "core/archive/zip_directory.h"
 #include "core/error.h"
 #include "core/files/descriptor.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 
 #include <fcntl.h>
@@ -84,8 +85,7 @@ bool checksum_matches(const Digests& made, std::string_view expected) {
 
 bool file_matches_checksum(FileDigests& digests, const fs::path& file,
                            const std::optional<std::string>& expected, std::stop_token stop) {
-    std::error_code missing;
-    if (!expected || trim(*expected).empty()) return fs::exists(file, missing);
+    if (!expected || trim(*expected).empty()) return path_exists(file, Links::followed);
     try {
         return checksum_matches(digests.of(file, digest_kind_of(*expected), stop), *expected);
     } catch (const SystemError&) {

@@ -76,8 +76,7 @@ std::vector<ProfileContentItem> InstalledContent::list_installed_content() const
     std::vector<ProfileContentItem> items;
     for (const ContentType& type : content_types) {
         const fs::path folder = game_dir / type.folder;
-        std::error_code missing;
-        if (!fs::is_directory(folder, missing)) continue;
+        if (!is_folder(folder)) continue;
         for (const FolderEntry& file : list_folder(folder)) {
             if (file.kind != FolderEntry::Kind::file || !is_valid_utf8(file.name) ||
                 !is_listed_as(type, file.name))
@@ -105,8 +104,7 @@ fs::path InstalledContent::existing_file(const std::string& filename, const std:
     // By the last part of its name: "./a.jar" is "a.jar", too.
     if (load_required_mod_files().contains(fs::path(filename).filename())) throw Error(when_mandatory);
     const fs::path folder = game_dir / content_type(type).folder, file = folder / filename;
-    std::error_code missing;
-    if (filename.find('\0') != filename.npos || !fs::exists(file, missing))
+    if (filename.find('\0') != filename.npos || !path_exists(file, Links::followed))
         throw Error("Inhalt nicht gefunden: " + filename);
     // Neither what a link leads to nor the link itself may lie elsewhere.
     const fs::path inside = resolve_links(folder);
@@ -128,8 +126,7 @@ ProfileContentItem InstalledContent::toggle_content_file(const std::string& file
     const std::string new_name = filename.ends_with(off) ? std::string(without_disabled(filename))
                                                          : filename + std::string(disabled_ending);
     const fs::path renamed = game_dir / kind.folder / new_name;
-    std::error_code missing;
-    if (fs::exists(fs::symlink_status(renamed, missing)))
+    if (path_exists(renamed, Links::not_followed))
         throw Error("Eine Datei mit diesem Namen existiert bereits: " + new_name);
     if (rename(file.c_str(), renamed.c_str()) != 0) throw SystemError(errno);
     return item_for(kind, new_name, size_or_0(renamed));

@@ -52,14 +52,13 @@ public:
         Owners files = before;
         AwaitedDigests awaited;
         for (const MandatoryMod& mod : list.mods) {
-            std::error_code missing;
             if (!mod.required || mod.filename.empty() || mod.url.empty() ||
-                fs::exists(installed_.game_dir / "mods" / mod.filename, missing))
+                path_exists(installed_.game_dir / "mods" / mod.filename, Links::followed))
                 continue;
             files[mod.filename] = mod.owner;
             awaited[mod.filename] = mod.expected.sha512 + mod.expected.sha256; // it has one of them at most
         }
-        if (awaited.empty() && !is_taken(awaited_.file())) return;
+        if (awaited.empty() && !path_exists(awaited_.file(), Links::not_followed)) return;
         pass_over_errors([&] {
             // Those of an earlier run stay: the launcher may end before their names are dropped.
             awaited_.change([&](AwaitedDigests& stored) {

@@ -27,7 +27,7 @@ Account account_for_request(const Vault& vault, const bridge::BridgeRequest& req
     }
     const Account* active = active_microsoft_account(saved);
     if (!active) throw Error("Bitte im Launcher bei Minecraft anmelden.");
-    if (without_hyphens(active->uuid) != without_hyphens(game.account_uuid)) {
+    if (!is_same_uuid(active->uuid, game.account_uuid)) {
         throw Error("Das aktive Launcher-Konto passt nicht zu diesem Spiel. Bitte das passende Konto im "
                     "Launcher auswaehlen.");
     }

@@ -1,5 +1,6 @@
 #include "cosmetics/outfits.h"
 
+#include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "settings/settings.h"
@@ -119,8 +120,7 @@ std::vector<Outfit> Outfits::replace(std::string_view name, const std::optional<
     const std::string text = json::write_pretty_json(OutfitFile{1, outfits});
     // Nobody would read it again.
     if (text.size() > largest_outfits_file) throw Error("Mehr als 64 KiB an Outfits gehen nicht");
-    std::error_code missing;
-    if (!loaded && fs::exists(fs::symlink_status(file, missing)))
+    if (!loaded && path_exists(file, Links::not_followed))
         set_aside_damaged(file, clock_, log_, AtLink::replaced);
     write_file_atomic(file, text);
     return outfits;

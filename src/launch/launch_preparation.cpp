@@ -103,7 +103,8 @@ Profile LaunchPreparation::wished_profile(const LaunchWish& wish) {
 /// The page's account, or the one that the profile is linked to. From here on the wish names its profile.
 Account LaunchPreparation::select_launch_account(LaunchWish& wish) {
     Account shown = resolve_native_session(vault_, wish.reference);
-    if (shown.uuid != wish.uuid || shown.username != wish.username) throw Error("Anmeldung wurde geändert.");
+    if (!is_same_uuid(shown.uuid, wish.uuid) || shown.username != wish.username)
+        throw Error("Anmeldung wurde geändert.");
     std::optional<std::string> linked;
     try {
         const Profile profile = wished_profile(wish);
@@ -112,7 +113,7 @@ Account LaunchPreparation::select_launch_account(LaunchWish& wish) {
     } catch (const Error&) {
         // The launch fails by it once the account is checked.
     }
-    if (!linked || linked == shown.uuid) return shown;
+    if (!linked || is_same_uuid(*linked, shown.uuid)) return shown;
     const SavedAccounts saved = vault_.load_vault();
     const Account* account = find_stored_microsoft_account(saved, *linked);
     if (!account) throw Error("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.");

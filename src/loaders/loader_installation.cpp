@@ -1,6 +1,7 @@
 #include "loaders/loader_installation.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/process.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
@@ -12,11 +13,6 @@
 namespace fs = std::filesystem;
 
 namespace {
-
-bool is_there(const fs::path& path) {
-    std::error_code ignored;
-    return fs::exists(path, ignored);
-}
 
 void remove_quietly(const fs::path& path) {
     std::error_code ignored;
@@ -40,7 +36,8 @@ std::vector<VersionLibrary> read_libraries(const std::string& text) {
 /// Installers refuse a folder in which no launcher has left its profiles.
 void write_launcher_profiles_stub(const fs::path& shared) {
     const fs::path file = shared / "launcher_profiles.json";
-    if (!is_there(file)) write_file_atomic(file, R"({"profiles":{},"settings":{},"version":3})");
+    if (!path_exists(file, Links::followed))
+        write_file_atomic(file, R"({"profiles":{},"settings":{},"version":3})");
 }
 
 } // namespace
@@ -53,9 +50,9 @@ LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& 
 
 bool LoaderInstallation::is_installed(const Profile& profile) const {
     if (profile.loader == ModLoader::vanilla) return true;
-    if (profile.version.empty() || !is_there(record_of(profile))) return false;
+    if (profile.version.empty() || !path_exists(record_of(profile), Links::followed)) return false;
     // An installer writes the record first. It goes itself when it has done the rest, too.
-    return !profile.loaderVersion || !is_there(installer_of(profile).path);
+    return !profile.loaderVersion || !path_exists(installer_of(profile).path, Links::followed);
 }
 
 std::string LoaderInstallation::install(const Profile& profile, const std::string& java,
@@ -128,7 +125,7 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
         throw Error(subject + "fehlgeschlagen:\n" + to_valid_utf8(run.errors) + "\n" +
                     to_valid_utf8(run.output));
     }
-    if (!is_there(record)) {
+    if (!path_exists(record, Links::followed)) {
         const std::string id = installed_version_id(profile);
         throw Error(subject + "abgeschlossen, aber versions/" + id + "/" + id +
                     ".json wurde nicht erstellt. Mögliche Ursachen: Netzwerkfehler, fehlende Schreibrechte "

@@ -121,7 +121,7 @@ public:
 
     Fate look_at(const PackFile& file, std::stop_token stop) const {
         const fs::path target = game_dir_ / file.path;
-        if (!is_taken(target)) return Fate::missing;
+        if (!path_exists(target, Links::not_followed)) return Fate::missing;
         if (soundness_of(target) != Soundness::broken) return Fate::own;
         return has_digest(context_.base.digests, target, file.listed.fileHash.value_or(""), stop)
                    ? Fate::present

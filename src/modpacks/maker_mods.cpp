@@ -24,7 +24,7 @@ MakerMods::MakerMods(const Context& context, const fs::path& game_dir,
 }
 
 bool MakerMods::is_users_own(const std::string& name) const {
-    return !recorded_names_.contains(name) && is_taken(folder_ / name);
+    return !recorded_names_.contains(name) && path_exists(folder_ / name, Links::not_followed);
 }
 
 std::vector<TorvaneModpackMod> MakerMods::newcomers() const {
@@ -68,10 +68,11 @@ MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_tok
     const fs::path target = folder_ / *name;
     // Asked first: otherwise a ".disabled" copy would get the user's file recorded as the pack's.
     if (is_users_own(*name)) return Fate::own;
-    if (is_taken(disabled_variant_path(target))) return Fate::switched_off;
+    if (path_exists(disabled_variant_path(target), Links::not_followed)) return Fate::switched_off;
     const std::string digest = mod.fileHash.value_or("");
-    if (is_known_digest(digest) ? has_digest(context_.base.digests, target, digest, stop)
-                                : is_taken(target) && soundness_of(target) != Soundness::broken)
+    if (is_known_digest(digest)
+            ? has_digest(context_.base.digests, target, digest, stop)
+            : path_exists(target, Links::not_followed) && soundness_of(target) != Soundness::broken)
         return Fate::present;
 
     try {
@@ -147,7 +148,8 @@ std::vector<TorvaneModpackMod> MakerMods::remove_dropped(const std::set<std::str
                            (anything_failed && old.id.starts_with(added_dependency));
         if (!stays && !spared.contains(*name)) unlink(file.c_str());
         if (stays && modpack_file_name(old.fileName) &&
-            (is_taken(file) || is_taken(disabled_variant_path(file)))) {
+            (path_exists(file, Links::not_followed) ||
+             path_exists(disabled_variant_path(file), Links::not_followed))) {
             the_packs.push_back(old);
             names.insert(*name);
         }

@@ -31,7 +31,7 @@ bool ManagedFiles::is_the_packs(const std::string& path) const {
 }
 
 bool ManagedFiles::claim(const std::string& path) {
-    const bool is_free = is_the_packs(path) || !is_taken(game_dir_ / path);
+    const bool is_free = is_the_packs(path) || !path_exists(game_dir_ / path, Links::not_followed);
     (is_free ? claimed_ : kept_).insert(path);
     return is_free;
 }
@@ -39,7 +39,8 @@ bool ManagedFiles::claim(const std::string& path) {
 bool ManagedFiles::may_write(const std::string& path) {
     const std::lock_guard lock(mutex_);
     if (!claimed_.contains(path)) return false;
-    if (written_.contains(path) || is_the_packs(path) || !is_taken(game_dir_ / path)) return true;
+    if (written_.contains(path) || is_the_packs(path) || !path_exists(game_dir_ / path, Links::not_followed))
+        return true;
     claimed_.erase(path);
     kept_.insert(path);
     return false;

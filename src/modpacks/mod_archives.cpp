@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 namespace modpacks {
 
 Soundness soundness_of(const fs::path& file) {
-    if (!content::is_jar_or_zip(file)) return is_taken(file) ? Soundness::whole : Soundness::unknown;
+    if (!content::is_jar_or_zip(file))
+        return path_exists(file, Links::not_followed) ? Soundness::whole : Soundness::unknown;
     try {
         file_state(file); // refuses all but a plain file
         return content::opens_as_zip(file) ? Soundness::whole : Soundness::broken;
@@ -62,7 +63,8 @@ bool check_torvane_pack_files(const fs::path& game_dir, const TorvanePackState& 
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
         if (!name) return true;
         const fs::path file = game_dir / "mods" / *name;
-        return !mods_known_whole.contains(*name) && !is_taken(disabled_variant_path(file)) &&
+        return !mods_known_whole.contains(*name) &&
+               !path_exists(disabled_variant_path(file), Links::not_followed) &&
                soundness_of(file) != Soundness::whole;
     };
     const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {

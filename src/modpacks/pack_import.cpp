@@ -106,7 +106,8 @@ private:
 
     /// When an interrupted import goes on, somebody may have played in its world meanwhile.
     bool is_played_world(const std::string& target) const {
-        return wish_.job.begun_profile && lies_in_world(target) && is_taken(work_.game_dir / target);
+        return wish_.job.begun_profile && lies_in_world(target) &&
+               path_exists(work_.game_dir / target, Links::not_followed);
     }
 
     std::vector<Override> wanted_overrides() const {

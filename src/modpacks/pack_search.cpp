@@ -109,8 +109,9 @@ Candidate best_candidate(const Context& context, const std::vector<PackRelease>&
                                                        ? managed_paths(context, pack, inner)
                                                        : override_paths(pack);
             const std::size_t present =
-                std::count_if(paths.begin(), paths.end(),
-                              [&](const std::string& path) { return is_taken(game_dir / path); });
+                std::count_if(paths.begin(), paths.end(), [&](const std::string& path) {
+                    return path_exists(game_dir / path, Links::not_followed);
+                });
             const std::lock_guard lock(mutex);
             if (!best.archive || present > best.score || (present == best.score && place < best.place))
                 best = {place, present, std::move(archive)};

@@ -33,7 +33,8 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
     TorvanePackState state = build_torvane_pack_state(detail);
     std::erase_if(state.mods, [&](const content::TorvaneModpackMod& mod) {
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
-        return !mod.required && name && !recorded.contains(*name) && is_taken(game_dir / "mods" / *name);
+        return !mod.required && name && !recorded.contains(*name) &&
+               path_exists(game_dir / "mods" / *name, Links::not_followed);
     });
     return json::write_pretty_json(state);
 }

@@ -1,6 +1,7 @@
 #include "platform/desktop_commands.h"
 
 #include "core/error.h"
+#include "core/files/folders.h"
 
 namespace {
 
@@ -20,8 +21,8 @@ void open_own_folder(const Desktop& desktop, const std::filesystem::path& folder
 
 void add_desktop_commands(Commands& commands, const Desktop& desktop, const UserFolders& folders) {
     commands.add("open_path_in_file_manager", {"path"}, [&](std::filesystem::path path) {
-        std::error_code ignored;
-        if (!std::filesystem::is_directory(path, ignored)) {
+        if (!is_folder(path)) {
+            std::error_code ignored;
             std::filesystem::create_directories(path.parent_path(), ignored);
         }
         try {

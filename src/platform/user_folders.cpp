@@ -22,7 +22,6 @@ UserFolders UserFolders::of(const Environment& environment) {
     const bool homeless = folders.home == ".";
     folders.data = folder_of(environment, "XDG_DATA_HOME", homeless ? "." : folders.home / ".local/share");
     folders.settings = folder_of(environment, "XDG_CONFIG_HOME", folders.home / ".config");
-    folders.temporary = folder_of(environment, "TMPDIR", "/tmp");
     return folders;
 }
 

@@ -7,9 +7,8 @@
 
 struct UserFolders {
     std::filesystem::path home;
-    std::filesystem::path data;      // $XDG_DATA_HOME, else ~/.local/share
-    std::filesystem::path settings;  // $XDG_CONFIG_HOME, else ~/.config
-    std::filesystem::path temporary; // $TMPDIR, else /tmp
+    std::filesystem::path data;     // $XDG_DATA_HOME, else ~/.local/share
+    std::filesystem::path settings; // $XDG_CONFIG_HOME, else ~/.config
 
     static UserFolders of(const Environment& environment);
 

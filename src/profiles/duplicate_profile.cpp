@@ -13,8 +13,7 @@ Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, con
     ProfileInMaking copy(profiles, std::move(content));
 
     const std::filesystem::path mods = game_dir / "mods", copied_mods = copy.game_dir() / "mods";
-    std::error_code missing;
-    if (std::filesystem::is_directory(mods, missing)) {
+    if (is_folder(mods)) {
         create_folders(copied_mods);
         std::vector<FolderEntry> files = list_folder(mods);
         std::erase_if(files, [](const FolderEntry& entry) {

@@ -70,8 +70,7 @@ std::vector<ProfileDirEntry> list_profile_folder(Profiles& profiles, const std::
                                                  const std::string& relative_path) {
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(profile_id).game_dir;
     const std::filesystem::path folder = folder_below(game_dir, relative_path);
-    std::error_code missing;
-    if (!std::filesystem::is_directory(folder, missing)) return {};
+    if (!is_folder(folder)) return {};
     ensure_inside(folder, game_dir);
 
     struct Listed {
@@ -122,8 +121,7 @@ std::vector<std::string> copy_files_into_profile_folder(Profiles& profiles, cons
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(profile_id).game_dir;
     const std::filesystem::path folder = folder_below(game_dir, relative_path);
     ensure_inside(folder, game_dir);
-    std::error_code missing;
-    if (!std::filesystem::is_directory(folder, missing)) throw Error("Zielordner existiert nicht.");
+    if (!is_folder(folder)) throw Error("Zielordner existiert nicht.");
     if (sources.size() > most_copied_files) {
         throw Error("Höchstens " + std::to_string(most_copied_files) + " Dateien auf einmal.");
     }
@@ -132,6 +130,7 @@ std::vector<std::string> copy_files_into_profile_folder(Profiles& profiles, cons
     std::vector<std::string> names;
     for (const std::string& source : sources) {
         // Folders, links and what is gone are passed over.
+        std::error_code missing;
         if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(source, missing))) continue;
         if (source.find('\\', source.rfind('/') + 1) != std::string::npos) continue;
         const std::uint64_t size = std::filesystem::file_size(source, missing);

@@ -66,8 +66,7 @@ std::vector<ProfileTreeEntry> walk_profile_tree(const std::filesystem::path& roo
 std::vector<ProfileTreeEntry> build_profile_tree_root(const Profiles& profiles,
                                                       const std::filesystem::path& root) {
     profiles.user_folders().ensure_path_not_linked(root);
-    std::error_code missing;
-    if (!std::filesystem::is_directory(root, missing)) throw Error("Spielordner nicht gefunden");
+    if (!is_folder(root)) throw Error("Spielordner nicht gefunden");
     std::vector<ProfileTreeEntry> entries = walk_profile_tree(root);
     std::stable_sort(entries.begin(), entries.end(),
                      [](const auto& left, const auto& right) { return left.path < right.path; });

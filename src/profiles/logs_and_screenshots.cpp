@@ -18,8 +18,7 @@ constexpr std::size_t most_lines = 5000;
 
 template <class Rule>
 std::vector<ProfileFileEntry> list_files(const std::filesystem::path& folder, Rule belongs) {
-    std::error_code missing;
-    if (!std::filesystem::is_directory(folder, missing)) return {};
+    if (!is_folder(folder)) return {};
     std::vector<ProfileFileEntry> files;
     for (const FolderEntry& found : list_folder(folder)) {
         if (found.kind != FolderEntry::Kind::file || !belongs(found.name)) continue;

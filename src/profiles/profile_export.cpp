@@ -31,11 +31,6 @@ bool is_file(const fs::path& path) {
     return fs::is_regular_file(path, missing);
 }
 
-bool is_folder(const fs::path& path) {
-    std::error_code missing;
-    return fs::is_directory(path, missing);
-}
-
 /// On some disks two spellings of a path lead to one file.
 bool is_same_file(const fs::path& left, const fs::path& right) {
     std::error_code missing;

@@ -234,7 +234,8 @@ void Profiles::apply_settings_to_profiles(const LauncherSettings& settings) {
 void Profiles::clear_profile_account_links(const std::string& account_uuid) {
     change([&](ProfileStore& store) {
         for (Profile& profile : store.profiles) {
-            if (profile.accountUuid == account_uuid) profile.accountUuid.reset();
+            if (profile.accountUuid && is_same_uuid(*profile.accountUuid, account_uuid))
+                profile.accountUuid.reset();
         }
     });
 }

@@ -48,8 +48,7 @@ fs::path recordings_folder(Profiles& profiles, const std::string& profile_id, st
     if (profile == nullptr) throw Error("Profil nicht gefunden.");
     const fs::path game_dir = profiles.resolve_profile_game_dir(*profile);
     fs::path folder = game_dir / "torvane" / recording_kind_folder(kind);
-    std::error_code missing;
-    if (fs::exists(folder, missing) && !lies_in(resolve_links(folder), resolve_links(game_dir))) {
+    if (path_exists(folder, Links::followed) && !lies_in(resolve_links(folder), resolve_links(game_dir))) {
         throw Error("Aufnahmeordner liegt außerhalb des Profils.");
     }
     return folder;
@@ -160,8 +159,7 @@ std::vector<RecordingEntry> list_recordings(Profiles& profiles, const std::strin
     std::vector<RecordingEntry> recordings;
     for (const auto& [kind, _] : folders_of_kinds) {
         const fs::path folder = recordings_folder(profiles, profile_id, kind);
-        std::error_code missing;
-        if (!fs::exists(folder, missing)) continue;
+        if (!path_exists(folder, Links::followed)) continue;
         std::vector<FolderEntry> files = list_folder(folder);
         if (files.size() > most_listed) files.resize(most_listed);
         for (const FolderEntry& file : files) {
@@ -182,7 +180,8 @@ std::vector<RecordingEntry> list_recordings(Profiles& profiles, const std::strin
 std::optional<std::string> read_recording_preview(Profiles& profiles, const RecordingName& recording) {
     const fs::path file = recording_sidecar_path(resolve_recording_file(profiles, recording), preview_ending);
     std::error_code missing;
-    if (!fs::exists(file, missing) || fs::file_size(file, missing) > longest_preview) return std::nullopt;
+    if (!path_exists(file, Links::followed) || fs::file_size(file, missing) > longest_preview)
+        return std::nullopt;
     TokenFiles(profiles).refuse(file);
     const std::string picture = read_file(file);
     if (!picture.starts_with(png_signature)) return std::nullopt;

@@ -24,8 +24,7 @@ fs::path saves_of(Profiles& profiles, const std::string& profile_id) {
 
 /// Any folder of "saves" that is named; an empty name would be "saves" itself.
 fs::path find_world(const fs::path& saves, const std::string& name) {
-    std::error_code missing;
-    if (name.empty() || !fs::is_directory(saves / name, missing)) {
+    if (name.empty() || !is_folder(saves / name)) {
         throw Error("Welt '" + name + "' nicht gefunden.");
     }
     return saves / name;
@@ -113,8 +112,7 @@ void unpack(const fs::path& archive, const std::string& top_folder, const fs::pa
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
                                     std::stop_token stop) {
     const fs::path saves = saves_of(profiles, profile_id);
-    std::error_code missing;
-    if (!fs::is_directory(saves, missing)) return {};
+    if (!is_folder(saves)) return {};
     std::vector<WorldEntry> worlds;
     for (const FolderEntry& found : list_folder(saves)) {
         if (found.kind != FolderEntry::Kind::folder) continue;
@@ -151,11 +149,11 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     const fs::path world = find_world(saves, world_name);
     if (target_name == world_name) return;
 
-    std::error_code error;
-    if (fs::exists(fs::symlink_status(saves / target_name, error))) {
+    if (path_exists(saves / target_name, Links::not_followed)) {
         throw Error("Es existiert bereits eine Welt namens '" + target_name + "'.");
     }
     ensure_not_played(world);
+    std::error_code error;
     fs::rename(world, saves / target_name, error);
     if (error) throw SystemError(error.value());
 }

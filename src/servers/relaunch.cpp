@@ -23,10 +23,6 @@ bool account_uuid_changed(const Profile& profile, const bridge::BridgeLaunchCont
 
 } // namespace
 
-bool is_same_uuid(std::string_view left, std::string_view right) {
-    return equal_ignoring_ascii_case(without_hyphens(left), without_hyphens(right));
-}
-
 Relaunch::Relaunch(Foundation& base, ProfilesRoom& profiles, AccountsRoom& accounts, SocialRoom& social,
                    LaunchRoom& launch)
     : base_(base), profiles_(profiles), accounts_(accounts), social_(social), launch_(launch) {}
@@ -103,10 +99,7 @@ ProfileStore Relaunch::load_profiles_for_check() {
 
 /// Whether its game directory is this folder on the disk, however it is reached.
 bool Relaunch::plays_in(const Profile& profile, const fs::path& game_dir) const {
-    const fs::path its_own = profiles_.store.resolve_profile_game_dir(profile);
-    std::error_code missing;
-    return fs::equivalent(its_own, game_dir, missing) ||
-           (its_own / "").lexically_normal() == (game_dir / "").lexically_normal();
+    return is_same_folder(profiles_.store.resolve_profile_game_dir(profile), game_dir);
 }
 
 void Relaunch::refuse_other_game_in(const fs::path& game_dir) {

@@ -48,7 +48,4 @@ private:
     LaunchRoom& launch_;
 };
 
-/// Whatever their hyphens and their case.
-bool is_same_uuid(std::string_view left, std::string_view right);
-
 } // namespace servers

@@ -8,8 +8,7 @@
 std::vector<LauncherBackgroundEntry> list_launcher_backgrounds(const std::filesystem::path& folder) {
     using Kind = LauncherBackgroundEntry::Kind;
     std::vector<LauncherBackgroundEntry> backgrounds;
-    std::error_code missing;
-    if (!std::filesystem::is_directory(folder, missing)) return backgrounds;
+    if (!is_folder(folder)) return backgrounds;
     for (const FolderEntry& entry : list_folder(folder)) {
         if (entry.kind != FolderEntry::Kind::file || entry.is_link) continue;
         const std::string ending = to_lower_ascii(std::filesystem::path(entry.name).extension().native());

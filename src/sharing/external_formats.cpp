@@ -1,6 +1,7 @@
 #include "sharing/external_formats.h"
 
 #include "core/error.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/data/capped_file.h"
 
@@ -57,11 +58,6 @@ struct Facts {
     std::string name = {}, game_version = {}, loader = {}, loader_version = {};
 };
 
-bool is_there(const fs::path& path) {
-    std::error_code unknown;
-    return fs::exists(fs::symlink_status(path, unknown));
-}
-
 /// Empty when it is no plain file, too large or unreadable.
 std::string read_instance_text(const fs::path& file) {
     std::string text;
@@ -113,8 +109,9 @@ std::string general_setting(std::string_view text, std::string_view key) {
 }
 
 std::optional<Facts> multimc_facts(const fs::path& folder) {
-    if (!is_there(folder / "instance.cfg")) return std::nullopt;
-    Facts facts{folder / (is_there(folder / ".minecraft") ? ".minecraft" : "minecraft")};
+    if (!path_exists(folder / "instance.cfg", Links::not_followed)) return std::nullopt;
+    Facts facts{folder /
+                (path_exists(folder / ".minecraft", Links::not_followed) ? ".minecraft" : "minecraft")};
     facts.name = general_setting(read_instance_text(folder / "instance.cfg"), "name");
 
     const auto pack = read_instance_record<ComponentFile>(folder / "mmc-pack.json");
@@ -142,7 +139,7 @@ std::optional<Facts> multimc_facts(const fs::path& folder) {
 // CurseForge and Modrinth -----------------------------------------------------------------------------------
 
 std::optional<Facts> curseforge_facts(const fs::path& folder) {
-    if (!is_there(folder / "minecraftinstance.json")) return std::nullopt;
+    if (!path_exists(folder / "minecraftinstance.json", Links::not_followed)) return std::nullopt;
     const auto file = read_instance_record<CurseForgeFile>(folder / "minecraftinstance.json");
     Facts facts{folder, text_of(file.name), text_of(file.gameVersion)};
     const std::string loader = file.baseModLoader.text_at("name"); // "forge-47.2.0"
@@ -154,8 +151,9 @@ std::optional<Facts> curseforge_facts(const fs::path& folder) {
 
 /// Its newer versions keep the facts in a database, and leave only the game's own files here.
 std::optional<Facts> modrinth_facts(const fs::path& folder) {
-    if (!is_there(folder / "profile.json") && !is_there(folder / "mods") &&
-        !is_there(folder / "options.txt")) {
+    if (!path_exists(folder / "profile.json", Links::not_followed) &&
+        !path_exists(folder / "mods", Links::not_followed) &&
+        !path_exists(folder / "options.txt", Links::not_followed)) {
         return std::nullopt;
     }
     const json::Value metadata = read_instance_record<ModrinthFile>(folder / "profile.json").metadata;

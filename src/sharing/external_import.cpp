@@ -34,8 +34,7 @@ Profile profile_record_for(const Profiles& profiles, const ExternalInstance& ins
 /// rather than passed over: the user would take an empty profile for his instance.
 fs::path source_game_dir(const ExternalInstance& instance) {
     const fs::path folder = instance.instancePath, game_dir = instance.gameDir;
-    std::error_code missing;
-    if (!fs::is_directory(folder, missing)) throw Error("Instanz nicht gefunden: " + instance.instancePath);
+    if (!is_folder(folder)) throw Error("Instanz nicht gefunden: " + instance.instancePath);
     const bool is_link = game_dir != folder && entry_type(game_dir) == fs::file_type::symlink;
     if (is_link || !lies_in(resolve_links(game_dir), resolve_links(folder))) {
         throw Error("Der Spielordner ist verknüpft oder liegt außerhalb der Instanz: " + instance.gameDir);

@@ -94,8 +94,7 @@ std::string check_share_file_content(const SharedFile& file, std::string bytes, 
 }
 
 std::vector<SharedFile> scan_shareable_files(const std::filesystem::path& game_dir, std::stop_token stop) {
-    std::error_code missing;
-    if (!std::filesystem::is_directory(game_dir, missing)) return {};
+    if (!is_folder(game_dir)) return {};
     std::vector<SharedFile> files;
     FolderWalk walk;
     walk.enter = [](const FolderEntry& folder, const std::string& path) {

@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
@@ -15,9 +16,8 @@ fs::path export_file(const fs::path& game_dir) { return game_dir / ".torvane" / 
 
 /// Throws when the folder is gone: a deleted profile must not come back with tokens in it.
 void write_session_export_file(const fs::path& file, const json::Value& document) {
-    std::error_code ignored;
     try {
-        if (!fs::is_directory(file.parent_path(), ignored)) throw SystemError(ENOENT);
+        if (!is_folder(file.parent_path())) throw SystemError(ENOENT);
         write_json_atomic(file, document, Access::owner_only);
     } catch (const Error&) {
         throw Error("Could not write game session");

@@ -13,11 +13,9 @@ using Request = const bridge::BridgeRequest&;
 using Game = const bridge::BridgeLaunchContext&;
 
 json::Array owned_item_ids(http::Web& web, const Account& account, std::stop_token stop) {
-    const std::string uuid = without_hyphens(account.uuid);
-    const cosmetics::UserCosmeticsV2 owned =
-        cosmetics::fetch_user_cosmetics(web, uuid, account.accessToken, stop, http::Admission::awaited);
-    if (!equal_ignoring_ascii_case(without_hyphens(owned.userUuid), uuid))
-        throw Error("Inventar gehoert nicht zum aktiven Konto");
+    const cosmetics::UserCosmeticsV2 owned = cosmetics::fetch_user_cosmetics(
+        web, without_hyphens(account.uuid), account.accessToken, stop, http::Admission::awaited);
+    if (!is_same_uuid(owned.userUuid, account.uuid)) throw Error("Inventar gehoert nicht zum aktiven Konto");
     json::Array ids;
     for (const cosmetics::InventoryItem& entry : owned.inventory) ids.emplace_back(entry.item.id);
     ids.insert(ids.end(), owned.ownedVariantIds.begin(), owned.ownedVariantIds.end());

@@ -1,5 +1,6 @@
 #include "versions/game_files.h"
 
+#include "core/files/folders.h"
 #include "core/tasks/tasks.h"
 #include "versions/assets.h"
 #include "versions/libraries.h"
@@ -105,8 +106,7 @@ public:
     std::vector<std::string> class_path() const {
         std::vector<std::string> paths;
         for (const GameLibrary& library : libraries_) {
-            std::error_code ignored;
-            if (library.jar && std::filesystem::exists(library.jar->path, ignored))
+            if (library.jar && path_exists(library.jar->path, Links::followed))
                 add_classpath_entry(paths, library.jar->path);
         }
         if (options_.client_in_class_path) add_classpath_entry(paths, folders_.client_jar(version_.jar_id));

@@ -160,8 +160,7 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
         versions_.find_version_in_manifest(id, file, stop);
     } catch (const Error&) {
         // What is wrong with a damaged record says more than that there is no other.
-        std::error_code ignored;
-        if (!std::filesystem::exists(file, ignored)) throw;
+        if (!path_exists(file, Links::followed)) throw;
     }
     return json::read_record_text<VersionDetail>(read_file(file));
 }
@@ -170,8 +169,8 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
 ResolvedVersion GamePreparation::resolve_version(Run& run) {
     std::optional<VersionDetail> record = read_version_record(run.folders.version_record(run.version_id));
     if (run.profile.loader != ModLoader::vanilla) {
-        const bool is_installed = record && (!run.profile.loaderVersion || !loaders_.is_installed ||
-                                             loaders_.is_installed(run.profile));
+        const bool is_installed =
+            record && (!run.profile.loaderVersion || loaders_.is_installed(run.profile));
         // A start does without what it can't fetch. A repair has it made again.
         const bool repairs = run.options.check == FileCheck::digest;
         if (!is_installed || (repairs && !has_made_libraries(*record, run.folders))) {
@@ -200,7 +199,6 @@ ResolvedVersion GamePreparation::resolve_version(Run& run) {
 void GamePreparation::install_loader(Run& run) {
     if (!run.profile.loaderVersion)
         throw Error("Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.");
-    if (!loaders_.install) throw Error("Es gibt keinen Installer für diesen Modloader.");
     const ResolvedVersion game(run.profile.version,
                                ensure_version_record(run.folders, run.profile.version, run.stop), {});
     // An installer takes its time. Most of what is to be fetched are assets, and they need no loader.

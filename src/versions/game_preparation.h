@@ -35,10 +35,8 @@ struct PreparedGame {
 
 /// What this room asks of the mod loaders. `app/rooms.cpp` joins them.
 struct LoaderInstaller {
-    /// Empty: a loader is installed when its version's record is there.
     std::function<bool(const Profile&)> is_installed;
-    /// Installs the profile's loader into the shared game folder, anew when its record is damaged. Empty:
-    /// there are no loaders.
+    /// Installs the profile's loader into the shared game folder, anew when its record is damaged.
     std::function<void(const Profile&, const std::string& java, std::stop_token)> install;
 };
 

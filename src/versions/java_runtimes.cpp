@@ -1,5 +1,6 @@
 #include "versions/java_runtimes.h"
 
+#include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/process.h"
 #include "core/text/text.h"
@@ -16,8 +17,7 @@ namespace {
 /// The Java program of a runtime.
 std::optional<fs::path> program_of(const fs::path& runtime) {
     fs::path program = runtime / this_system.java_program;
-    std::error_code ignored;
-    if (!fs::exists(program, ignored)) return {};
+    if (!path_exists(program, Links::followed)) return {};
     return program;
 }
 
@@ -33,10 +33,7 @@ std::vector<fs::path> sorted_entries(const fs::path& folder) {
 
 std::vector<fs::path> sorted_folders(const fs::path& folder) {
     std::vector<fs::path> entries = sorted_entries(folder);
-    std::erase_if(entries, [](const fs::path& entry) {
-        std::error_code ignored;
-        return !fs::is_directory(entry, ignored);
-    });
+    std::erase_if(entries, [](const fs::path& entry) { return !is_folder(entry); });
     return entries;
 }
 

@@ -83,7 +83,11 @@ TEST_F(AccountCommandsTest, SwitchingAndRemovingAnswerTheActiveAccount) {
     EXPECT_EQ(call("switch_microsoft_account", uuid_of("ben")), shown("ben"));
     EXPECT_EQ(generation.microsoft.now(), sign_ins); // a running sign-in goes on
     EXPECT_NE(generation.checks(), checks);
-    EXPECT_EQ(call("switch_microsoft_account", uuid_of("BEN")), unknown);
+    EXPECT_EQ(call("switch_microsoft_account", uuid_of("dora")), unknown);
+
+    // However the page writes it, it finds the active one in the list.
+    EXPECT_EQ(call("switch_microsoft_account", json::Object{{"uuid", "UUIDOFBEN"}}), shown("ben"));
+    EXPECT_EQ(json::parse(call("get_saved_accounts")).text_at("activeMicrosoftUuid"), "uuid-of-ben");
 
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("clara")), shown("ben"));
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("ben")), shown("anna"));
@@ -92,7 +96,8 @@ TEST_F(AccountCommandsTest, SwitchingAndRemovingAnswerTheActiveAccount) {
     EXPECT_TRUE(is_linked(annas));
     EXPECT_FALSE(is_linked(bens));
     EXPECT_EQ(call("remove_microsoft_account", uuid_of("anna")), "null");
-    EXPECT_EQ(told, "minecraft-token-of-ben minecraft-token-of-ben minecraft-token-of-anna ");
+    EXPECT_EQ(told, "minecraft-token-of-ben minecraft-token-of-ben minecraft-token-of-ben "
+                    "minecraft-token-of-anna ");
 }
 
 TEST_F(AccountCommandsTest, TheMakersAccountIsShownOnlyWithItsConsent) {

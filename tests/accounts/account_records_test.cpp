@@ -84,14 +84,15 @@ TEST(AccountRecords, TheListKeepsItsOrderAndAnActiveAccount) {
     SavedAccounts saved = accounts_of({"anna", "ben", "clara"}, "uuid-of-ben");
     Account renamed = stored_account("anna");
     renamed.username = "anna2";
+    renamed.uuid = "UUID-OF-ANNA"; // is no other account
     upsert_microsoft_account(saved, renamed);
     EXPECT_EQ(summary(saved), "*anna2 ben clara");
     upsert_microsoft_account(saved, stored_account("dora"));
     EXPECT_EQ(summary(saved), "anna2 ben clara *dora");
 
     EXPECT_TRUE(set_active_microsoft_uuid(saved, "uuid-of-ben"));
-    EXPECT_FALSE(set_active_microsoft_uuid(saved, "UUID-of-clara"));
-    EXPECT_TRUE(drop_account_by_uuid(saved, "uuid-of-clara"));
+    EXPECT_FALSE(set_active_microsoft_uuid(saved, "uuid-of-clara2"));
+    EXPECT_TRUE(drop_account_by_uuid(saved, "uuidofclara"));
     EXPECT_FALSE(drop_account_by_uuid(saved, "uuid-of-clara"));
     EXPECT_EQ(summary(saved), "anna2 *ben dora");
     EXPECT_TRUE(drop_account_by_uuid(saved, "uuid-of-ben"));

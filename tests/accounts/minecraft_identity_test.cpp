@@ -17,7 +17,8 @@ protected:
 TEST_F(MinecraftIdentityTest, TellsWhyASessionIsNoGood) {
     const std::pair<PretendedAnswer, std::string> cases[] = {
         {{.body = R"({"id":"abcd","name":"x"})"}, ""},
-        {{.body = R"({"id":"ABCD"})"},
+        {{.body = R"({"id":"AB-CD"})"}, ""},
+        {{.body = R"({"id":"abce"})"},
          "Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden."},
         {{.body = R"({"name":"a-token-2"})"},
          "Microsoft-Sitzung konnte nicht gelesen werden: missing field `id`"},

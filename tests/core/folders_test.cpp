@@ -35,6 +35,27 @@ TEST_F(FoldersTest, KnowWhatLiesInThem) {
     EXPECT_FALSE(lies_in("/a", "/a/b"));
 }
 
+TEST_F(FoldersTest, TellWhatExistsAndWhetherItIsTheSame) {
+    make_file(folder / "real/file");
+    fs::create_directory_symlink("real", folder / "link");
+    fs::create_symlink("nowhere", folder / "broken");
+    const std::tuple<const char*, bool, bool, bool> cases[] = {
+        // exists with links followed, by itself, is a folder
+        {"real", true, true, true},       {"link", true, true, true},
+        {"real/file", true, true, false}, {"broken", false, true, false},
+        {"missing", false, false, false}, {"real/file/below", false, false, false},
+    };
+    for (const auto& [name, leads_somewhere, has_name, is_a_folder] : cases) {
+        EXPECT_EQ(path_exists(folder / name, Links::followed), leads_somewhere) << name;
+        EXPECT_EQ(path_exists(folder / name, Links::not_followed), has_name) << name;
+        EXPECT_EQ(is_folder(folder / name), is_a_folder) << name;
+    }
+    EXPECT_TRUE(is_same_folder(folder / "real/", folder / "./link"));
+    EXPECT_TRUE(is_same_folder(folder / "real/new", folder / "link/new/"));
+    EXPECT_FALSE(is_same_folder(folder / "real", folder.path()));
+    EXPECT_FALSE(is_same_folder(folder / "missing", folder / "missing2"));
+}
+
 TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {
     make_file(folder / "source/a/one", "12345");
     make_file(folder / "source/.hidden", "123");

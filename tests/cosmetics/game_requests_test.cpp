@@ -79,6 +79,8 @@ TEST_F(GameRequestsTest, NothingGoesOutForWhatIsRefused) {
         request.insert(purchase.begin(), purchase.end());
         EXPECT_EQ(ask(request), text);
     }
+    sign_in("ADA"); // has the same uuid
+    EXPECT_TRUE(ask({{"cmd", "skin-list"}}).find("items"));
     sign_in("bea");
     for (const char* cmd : {"store-catalogue", "store-action", "store-rewards", "store-recipient",
                             "skin-list", "skin-preview", "skin-apply"})

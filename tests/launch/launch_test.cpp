@@ -238,11 +238,13 @@ TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
         "anmelden.\"";
     EXPECT_EQ(failure(player("anna")), wrong);
     EXPECT_EQ(heard().size(), 1u);
-    EXPECT_EQ(failure(player("anna")), wrong);
+    json::Object written_otherwise = player("anna");
+    written_otherwise["uuid"] = "AN-NA";
+    EXPECT_EQ(failure(written_otherwise), wrong);
     EXPECT_EQ(internet.requests("api.minecraftservices.com").size(), 1u);
 
     // The account that the profile is linked to plays, whoever the page shows.
-    create_profile("of ben", {{"accountUuid", "ben"}});
+    create_profile("of ben", {{"accountUuid", "BE-N"}});
     failure(player("anna"));
     EXPECT_EQ(internet.requests("api.minecraftservices.com").back().header("authorization"),
               "Bearer token-of-ben");

@@ -21,5 +21,5 @@ TEST(ModArchives, OnlyWhatIsProvenToBeNoArchiveIsDeleted) {
     EXPECT_EQ(found.removed, std::vector<std::string>{"half.jar"});
     EXPECT_EQ(found.whole, std::set<std::string>{"whole.jar"});
     for (const char* name : {"circle.jar", "away.jar", "pipe.jar"})
-        EXPECT_TRUE(is_taken(mods / name)) << name;
+        EXPECT_TRUE(path_exists(mods / name, Links::not_followed)) << name;
 }

@@ -129,7 +129,7 @@ TEST_F(ProfilesTest, CreatesAndReplacesWholeProfiles) {
     signed_in = "uuid";
     EXPECT_EQ(call("update_profile", update), json::write_compact_json(profile));
     EXPECT_EQ(ids().at(1), profile.id);
-    profiles.clear_profile_account_links("uuid");
+    profiles.clear_profile_account_links("UU-ID");
     EXPECT_EQ(profiles.find_profile_with_game_dir(profile.id).profile.accountUuid, std::nullopt);
 
     profile.id = "other";

@@ -7,11 +7,10 @@
 
 struct SharingPlayer {
     SharingPlayer(PretendedInternet& internet, PretendedTorvane& torvane, const std::string& name) {
-        Vault({folder.path(), folder / "data", folder / "config", folder.path()})
-            .change([&](SavedAccounts& saved) {
-                saved.torvaneAccount.emplace().id = "id-of-" + name;
-                saved.socialRefreshToken = torvane.refresh_token_of(name);
-            });
+        Vault({folder.path(), folder / "data", folder / "config"}).change([&](SavedAccounts& saved) {
+            saved.torvaneAccount.emplace().id = "id-of-" + name;
+            saved.socialRefreshToken = torvane.refresh_token_of(name);
+        });
         program.emplace(folder, internet);
         program->run("social_connect");
     }

@@ -15,6 +15,7 @@ protected:
         minecraft.add_library("org.example:two:1", "second library");
         sound = minecraft.add_asset("sound", "a sound");
         minecraft.add_asset("picture", "a picture");
+        loaders.is_installed = [](const Profile&) { return true; }; // once its version's record is there
     }
 
     PreparedGame prepare(const GamePreparation::Options& options = {}) {

@@ -112,15 +112,10 @@ std::optional<std::string> take_back(const std::vector<FileChange>& changes,
     return failure;
 }
 
-/// Only with their folders do the new names survive a power cut. All is in place already, so a file system
-/// that can't do this is no failure.
 void flush_folders(const std::vector<FileChange>& changes) {
     std::set<fs::path> folders;
     for (const FileChange& change : changes) folders.insert(change.target.parent_path());
-    for (const fs::path& folder : folders) {
-        const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (opened.number() >= 0) fsync(opened.number());
-    }
+    for (const fs::path& folder : folders) flush_folder(folder);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 
 #include <fcntl.h>
@@ -72,7 +73,7 @@ fs::path set_aside_damaged(const fs::path& store, const Clock& clock, Diagnostic
     const fs::path damaged = at_link == AtLink::followed ? behind_links(store) : store;
     const std::string name = damaged.stem().native() + ".damaged-" + std::to_string(clock.unix_seconds());
     fs::path aside = damaged.parent_path() / (name + damaged.extension().native());
-    for (int number = 2; fs::exists(fs::symlink_status(aside)); ++number) {
+    for (int number = 2; path_exists(aside, Links::not_followed); ++number) {
         aside.replace_filename(name + "-" + std::to_string(number) + damaged.extension().native());
     }
     if (rename(damaged.c_str(), aside.c_str()) != 0) throw SystemError(errno);
@@ -161,10 +162,5 @@ void TemporaryFile::replace_target() {
     if (const int error = file_.close()) throw SystemError(error);
     if (rename(path_.c_str(), target_.c_str()) != 0) throw SystemError(errno);
     kept_ = true;
-    if (!flushed_) return;
-    // Only with its folder does the new name survive a power cut. The target is replaced already, so a file
-    // system that can't do this is no failure.
-    const fs::path folder = target_.has_parent_path() ? target_.parent_path() : ".";
-    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (opened.number() >= 0) fsync(opened.number());
+    if (flushed_) flush_folder(target_.has_parent_path() ? target_.parent_path() : ".");
 }

@@ -78,18 +78,28 @@ void flush_all_below(const std::filesystem::path& folder, const std::stop_token&
     };
     walk_folder(folder, walk, stop);
     constexpr std::size_t at_once = 32; // the disk serves those who wait together in one go
-    for_each_parallel(paths, at_once, stop, [&](const std::string& path, std::stop_token) {
-        // Some file systems can't flush folders.
-        if (fsync(open_file(folder / path, O_RDONLY).number()) != 0 && errno != EINVAL)
-            throw SystemError(errno);
-    });
+    for_each_parallel(paths, at_once, stop,
+                      [&](const std::string& path, std::stop_token) { flush_to_disk(folder / path); });
 }
 
 } // namespace
 
-bool is_taken(const std::filesystem::path& path) {
-    std::error_code error;
-    return std::filesystem::exists(std::filesystem::symlink_status(path, error));
+bool path_exists(const std::filesystem::path& path, Links links) {
+    std::error_code missing;
+    return std::filesystem::exists(links == Links::followed ? std::filesystem::status(path, missing)
+                                                            : std::filesystem::symlink_status(path, missing));
+}
+
+bool is_folder(const std::filesystem::path& path) {
+    std::error_code missing;
+    return std::filesystem::is_directory(path, missing);
+}
+
+bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right) {
+    // On some disks two spellings lead to one folder without any link.
+    std::error_code missing;
+    return std::filesystem::equivalent(left, right, missing) ||
+           resolve_links(left) / "" == resolve_links(right) / "";
 }
 
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
@@ -106,6 +116,14 @@ std::filesystem::path resolve_links(const std::filesystem::path& path) {
     const std::filesystem::path absolute = std::filesystem::absolute(path, error);
     std::filesystem::path resolved = std::filesystem::weakly_canonical(absolute, error);
     return error ? absolute.lexically_normal() : resolved;
+}
+
+void flush_to_disk(const std::filesystem::path& path) {
+    if (fsync(open_file(path, O_RDONLY).number()) != 0 && errno != EINVAL) throw SystemError(errno);
+}
+
+void flush_folder(const std::filesystem::path& folder) {
+    pass_over_errors([&] { flush_to_disk(folder); });
 }
 
 void create_folders(const std::filesystem::path& folder) {
@@ -227,7 +245,8 @@ void copy_folder_recursive(
 
 void copy_file_to_free_name(const std::filesystem::path& source, const std::filesystem::path& target,
                             std::stop_token stop) {
-    if (is_taken(target)) throw SystemError(EEXIST); // known before anything is copied
+    // Known before anything is copied.
+    if (path_exists(target, Links::not_followed)) throw SystemError(EEXIST);
     TemporaryFile copy(target);
     copy_content(source, copy.descriptor(), stop);
     copy.take_free_name();
@@ -260,9 +279,9 @@ std::string FolderInMaking::appear_as(const std::string& name, std::stop_token s
     for (std::uint64_t number = 1;; ++number) {
         const std::string free_name = number == 1 ? name : name + " (" + std::to_string(number) + ")";
         const std::filesystem::path target = parent_ / free_name;
-        if (is_taken(target)) continue;
+        if (path_exists(target, Links::not_followed)) continue;
         if (rename(path_.c_str(), target.c_str()) == 0) {
-            fsync(Descriptor(open(parent_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)).number());
+            flush_folder(parent_);
             return free_name;
         }
         // Somebody may have taken the name this very moment.
@@ -309,7 +328,7 @@ void remove_left_in_making(const std::filesystem::path& parent, std::stop_token 
         if (!left.filename().native().starts_with(in_making)) continue;
         const Descriptor folder(open(left.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (folder.number() < 0 || flock(folder.number(), LOCK_EX | LOCK_NB) != 0) continue;
-        if (!is_taken(left / inner_folder)) continue;
+        if (!path_exists(left / inner_folder, Links::not_followed)) continue;
         remove_files_below(left, stop);
         std::error_code ignored;
         std::filesystem::remove_all(left, ignored);

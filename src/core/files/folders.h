@@ -14,11 +14,24 @@
 /// Whether the path is the folder or lies below it, by its text alone.
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
-/// Whether anything has this name, be it a link to nowhere.
-bool is_taken(const std::filesystem::path& path);
+enum class Links { followed, not_followed };
+/// Whether anything is there. A link to nowhere is, as long as links aren't followed. What can't be looked at
+/// counts as missing.
+bool path_exists(const std::filesystem::path& path, Links links);
+/// Whether a folder is there, or a link to one. What can't be looked at counts as missing.
+bool is_folder(const std::filesystem::path& path);
+/// Whether both lead to one folder, however they are spelt. They need not exist.
+bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right);
 
 /// The absolute path without links, as far as it exists.
 std::filesystem::path resolve_links(const std::filesystem::path& path);
+
+/// Flushes a file, or the names in a folder. Throws SystemError, but not where the file system can't flush
+/// folders.
+void flush_to_disk(const std::filesystem::path& path);
+/// Only with its folder does a new name survive a power cut. It is in place already, so a file system that
+/// can't do this is no failure.
+void flush_folder(const std::filesystem::path& folder);
 
 /// With all missing parents. Throws SystemError.
 void create_folders(const std::filesystem::path& folder);

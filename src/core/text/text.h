@@ -46,6 +46,10 @@ std::optional<std::uint64_t> parse_number(std::string_view text);
 /// 32 hexadecimal digits, plain or with hyphens, and then also in braces or after "urn:uuid:".
 bool is_uuid(std::string_view text);
 inline std::string without_hyphens(std::string_view uuid) { return replace_all(uuid, "-", ""); }
+/// Whatever their hyphens and their case.
+inline bool is_same_uuid(std::string_view left, std::string_view right) {
+    return equal_ignoring_ascii_case(without_hyphens(left), without_hyphens(right));
+}
 
 /// Everything but letters, digits and "-._~" as %XX, for a part of an address.
 std::string percent_encode(std::string_view text);

@@ -1,5 +1,6 @@
 #include "packs/apply/application.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/content_plan.h"
 #include "packs/apply/data_plan.h"
@@ -57,8 +58,7 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
                                  const std::string& loader, bool is_preview, std::stop_token stop) {
     const OpenPack pack = context.store.open(pack_id, stop);
     context.base.folders.ensure_path_not_linked(directory);
-    if (std::error_code missing;
-        !fs::is_directory(directory, missing) || trim(game_version).empty() || !loader_named(loader))
+    if (!is_folder(directory) || trim(game_version).empty() || !loader_named(loader))
         throw Error("Spielordner, Minecraft-Version und Loader angeben");
     const fs::path game_dir = fs::absolute(directory);
     ensure_nobody_plays_in(context, {game_dir});

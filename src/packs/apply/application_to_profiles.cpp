@@ -1,5 +1,6 @@
 #include "packs/apply/application.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/content_plan.h"
 #include "packs/apply/data_plan.h"

@@ -1,5 +1,6 @@
 #include "packs/apply/data_plan.h"
 
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/transaction.h"
 #include "packs/data/capped_file.h"
@@ -37,7 +38,7 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
     if (needs_content_validation(entry.path, entry.size))
         bytes = validate_pack_data_file(entry.path, read_file_capped(stored, largest_file));
 
-    const bool exists = path_exists(target);
+    const bool exists = path_exists(target, Links::followed);
     if (exists && entry.strategy == "keep") return {{}, {}, kept_note(entry.path)};
 
     const bool is_options = entry.path == "options.txt",

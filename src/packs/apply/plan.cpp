@@ -16,13 +16,9 @@ fs::path ownership_file(const fs::path& game_dir, const std::string& pack_id) {
 
 ProfileApplyPlan begin_plan(const fs::path& game_dir, const fs::path& ownership) {
     ProfileApplyPlan plan{game_dir, ownership, {}, {}};
-    if (path_exists(ownership))
+    if (path_exists(ownership, Links::followed))
         plan.owned = json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
     return plan;
-}
-
-bool is_same_folder(const fs::path& left, const fs::path& right) {
-    return resolve_links(left) / "" == resolve_links(right) / "";
 }
 
 std::vector<fs::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans) {

@@ -28,9 +28,6 @@ std::filesystem::path ownership_file(const std::filesystem::path& game_dir, cons
 /// A plan without files yet, which owns what the ownership file says.
 ProfileApplyPlan begin_plan(const std::filesystem::path& game_dir, const std::filesystem::path& ownership);
 
-/// However they are spelt; they need not exist.
-bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right);
-
 std::vector<std::filesystem::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans);
 
 /// The name of a profile whose game runs or starts in one of these directories.

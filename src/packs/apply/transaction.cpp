@@ -119,7 +119,7 @@ UndoTarget describe_change(const Context& context, const ContentStore& store, co
             throw Error("Vorbereitete Datei fehlt oder ist beschädigt; keine Profile verändert");
     }
     context.base.folders.ensure_path_not_linked(plan.ownership);
-    if (path_exists(plan.ownership)) {
+    if (path_exists(plan.ownership, Links::followed)) {
         const std::string bytes = read_file_capped(plan.ownership, largest_list);
         target.previous_ownership.emplace(bytes.begin(), bytes.end());
     }
@@ -184,7 +184,7 @@ TargetState state_of_target(const Context& context, const fs::path& game_dir, co
     check_content_entry_path(path);
     const fs::path target = game_dir / path;
     context.base.folders.ensure_path_not_linked(target);
-    if (!path_exists(target)) return std::nullopt;
+    if (!path_exists(target, Links::followed)) return std::nullopt;
     return digest_capped(context.base.digests, target, std::move(stop)).sha256;
 }
 
@@ -243,7 +243,7 @@ fs::path apply_pack_files_to_profiles(const Context& context, const PackFolder& 
 
 std::vector<std::string> list_prepared_backups(const PackFolder& folder) {
     std::vector<std::string> ids;
-    if (!path_exists(folder.backups())) return ids;
+    if (!path_exists(folder.backups(), Links::followed)) return ids;
     for (const FolderEntry& entry : list_folder(folder.backups())) {
         if (std::error_code missing; fs::is_regular_file(folder.backups() / entry.name / undo_file, missing))
             ids.push_back(to_valid_utf8(entry.name));
@@ -264,7 +264,7 @@ void restore_prepared_backup(const Context& context, const std::string& pack_id,
     for (const UndoTarget& target : undo.targets) game_dirs.push_back(target.game);
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
 
-    const bool was_cut_short = path_exists(backup / unfinished_mark);
+    const bool was_cut_short = path_exists(backup / unfinished_mark, Links::followed);
     std::vector<TargetStates> current;
     for (const UndoTarget& target : undo.targets)
         current.push_back(check_unchanged_since(context, target, was_cut_short, stop));

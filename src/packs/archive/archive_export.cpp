@@ -1,6 +1,7 @@
 #include "packs/archive/sync_archive.h"
 
 #include "core/archive/archive.h"
+#include "core/files/folders.h"
 #include "packs/archive/portable.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
@@ -38,8 +39,9 @@ Portable load_portable(const PackFolder& folder, bool allow_bundled_files) {
 }
 
 void ensure_free_name(const fs::path& target) {
-    if (path_exists(target)) throw SystemError(EEXIST);
-    if (target.has_parent_path() && !path_exists(target.parent_path())) throw SystemError(ENOENT);
+    if (path_exists(target, Links::followed)) throw SystemError(EEXIST);
+    if (target.has_parent_path() && !path_exists(target.parent_path(), Links::followed))
+        throw SystemError(ENOENT);
 }
 
 /// All that can be known without reading the large files, so that a refusal comes at once.

@@ -35,11 +35,6 @@ fs::path backup_folder(const Context& context, const std::string& pack_id, const
     return folder_named(sync_backups_dir(context, pack_id), backup_id, "Ungültige Backup-Kennung.");
 }
 
-bool is_folder(const fs::path& path) {
-    std::error_code missing;
-    return fs::is_directory(path, missing);
-}
-
 /// By rename, so that a full disk cuts nothing off.
 void copy_file_keep_mtime(const fs::path& source, const fs::path& target, const std::stop_token& stop) {
     TemporaryFile copy(target);

@@ -105,9 +105,7 @@ SyncPreview build_sync_preview(const Context& context, const std::string& pack_i
     preview.packId = pack.id;
     const std::vector<UsableProfile> profiles = resolve_usable_profiles(context, pack, preview.warnings);
     for (const auto& [id, name, game_dir] : profiles) {
-        std::error_code missing;
-        preview.profiles.push_back(
-            {id, name, to_valid_utf8(game_dir.native()), fs::is_directory(game_dir, missing)});
+        preview.profiles.push_back({id, name, to_valid_utf8(game_dir.native()), is_folder(game_dir)});
     }
     if (profiles.size() < 2) {
         preview.warnings.push_back("Ein Sync-Pack braucht mindestens zwei nutzbare Profile.");

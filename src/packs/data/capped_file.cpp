@@ -60,9 +60,4 @@ std::string read_file_capped(const fs::path& path, std::uint64_t limit) {
     return bytes;
 }
 
-bool path_exists(const fs::path& path) {
-    std::error_code unknown;
-    return fs::exists(path, unknown);
-}
-
 } // namespace packs

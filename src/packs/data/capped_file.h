@@ -19,7 +19,4 @@ std::string read_file_capped(const std::filesystem::path& path, std::uint64_t li
 void stream_file_capped(const std::filesystem::path& path, std::uint64_t limit, const std::stop_token& stop,
                         const std::function<void(std::string_view piece)>& seen);
 
-/// Whether the path leads to something. What can't be looked at counts as missing.
-bool path_exists(const std::filesystem::path& path);
-
 } // namespace packs

@@ -57,12 +57,9 @@ Digests ContentStore::add_download(const std::function<http::ReceivedFile(const 
 
 void ContentStore::flush(const std::vector<std::string>& hashes, std::stop_token stop) const {
     if (hashes.empty()) return;
-    const auto flush_one = [](const fs::path& path) {
-        if (fsync(open_file(path, O_RDONLY).number()) != 0 && errno != EINVAL) throw SystemError(errno);
-    };
     for_each_parallel(hashes, files_at_once, std::move(stop),
-                      [&](const std::string& hash, const std::stop_token&) { flush_one(path_of(hash)); });
-    flush_one(folder_);
+                      [&](const std::string& hash, const std::stop_token&) { flush_to_disk(path_of(hash)); });
+    flush_to_disk(folder_);
 }
 
 void ContentStore::share(const std::string& hash, const fs::path& copy, std::stop_token stop) const {

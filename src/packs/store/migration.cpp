@@ -1,9 +1,9 @@
 #include "packs/store/migration.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/plan.h"
-#include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
 #include "platform/foundation.h"
@@ -56,7 +56,7 @@ PackMod upgrade_legacy_pack_mod(const LegacyPackMod& old) {
 void take_over_files(const Context& context, const std::string& list_id, const fs::path& game_dir,
                      const std::stop_token& stop) {
     const fs::path marker_file = game_dir / "mods/.torvane-pack.json";
-    if (!path_exists(marker_file)) return;
+    if (!path_exists(marker_file, Links::followed)) return;
     const json::Value marker = json::parse(read_file(marker_file));
     if (marker.text_at("packId") != list_id) return;
 
@@ -72,7 +72,7 @@ void take_over_files(const Context& context, const std::string& list_id, const f
         }
     }
     const fs::path ownership = ownership_file(game_dir, list_id);
-    if (!path_exists(ownership)) write_json_atomic(ownership, owned);
+    if (!path_exists(ownership, Links::followed)) write_json_atomic(ownership, owned);
 }
 
 void migrate_list(const Context& context, const LegacyModList& list, const std::stop_token& stop) {
@@ -103,7 +103,9 @@ void migrate_legacy_mod_lists(const Context& context, std::stop_token stop) {
     const fs::path& data_dir = context.base.data_dir;
     const fs::path old_store = data_dir / "packs.json", marker = data_dir / "modlists-migrated-v1.json",
                    backup = data_dir / "packs-before-sync-migration.json";
-    const auto is_due = [&] { return path_exists(old_store) && !path_exists(marker); };
+    const auto is_due = [&] {
+        return path_exists(old_store, Links::followed) && !path_exists(marker, Links::followed);
+    };
     if (!is_due()) return;
     const PackStoreLock lock = context.store.lock(stop);
     if (!is_due()) return;
@@ -115,7 +117,7 @@ void migrate_legacy_mod_lists(const Context& context, std::stop_token stop) {
     if (!listed) throw Error("Modlisten-Speicher ist ungueltig");
     const auto lists = json::read_record_value<std::vector<LegacyModList>>(*listed);
 
-    if (!path_exists(backup)) write_file_atomic(backup, text);
+    if (!path_exists(backup, Links::followed)) write_file_atomic(backup, text);
     for (const LegacyModList& list : lists) migrate_list(context, list, stop);
     write_json_atomic(marker, json::Object{{"version", 1}});
 }

@@ -1,6 +1,7 @@
 #include "packs/store/pack_folder.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 
@@ -16,7 +17,7 @@ void PackFolder::save_prepared_pack(const PreparedPack& pack) const {
 }
 
 DataManifest PackFolder::load_data_manifest() const {
-    if (!path_exists(path / "data.json")) return {};
+    if (!path_exists(path / "data.json", Links::followed)) return {};
     auto manifest = json::read_record_text<DataManifest>(read_file_capped(path / "data.json", largest_list));
     validate_data_manifest(manifest);
     return manifest;

@@ -3,6 +3,7 @@
 #include "bridge/launch_mods.h"
 #include "content/torvane_records.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
 #include "modpacks/pack_state.h"
@@ -19,7 +20,7 @@ constexpr std::uint64_t largest_binding = 8 << 20;
 
 std::optional<std::string> read_binding(const fs::path& file) {
     bridge::reject_linked_path(file);
-    if (!exists_on_disk(file)) return std::nullopt;
+    if (!path_exists(file, Links::followed)) return std::nullopt;
     try {
         if (file_state(file).size > largest_binding) throw Error("Pack-Zuordnung zu groß");
         return read_file(file);
@@ -63,7 +64,8 @@ std::vector<PackFile> left_of_pack_state(const std::string& text, const fs::path
         if (!mod.required) continue;
         if (!is_safe_mod_file_name(mod.fileName)) throw Error("Unsichere ältere Pack-Datei");
         const std::string target = "mods/" + mod.fileName;
-        if (kept.contains(to_lower_ascii(target)) || !exists_on_disk(game_dir / target)) continue;
+        if (kept.contains(to_lower_ascii(target)) || !path_exists(game_dir / target, Links::followed))
+            continue;
         if (!is_verifiable_checksum(mod.fileHash.value_or("")))
             throw Error("Ältere Pack-Mod hat keine überprüfbare Prüfsumme; bitte das Profil bereinigen");
         older.push_back({"", mod.fileName, *mod.fileHash, 0, ""});

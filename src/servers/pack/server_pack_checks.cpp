@@ -141,11 +141,6 @@ fs::path path_without_links(const fs::path& base, std::string_view name) {
     return path;
 }
 
-bool exists_on_disk(const fs::path& path) {
-    std::error_code counts_as_missing;
-    return fs::exists(path, counts_as_missing);
-}
-
 bool is_allowed_download_url(const std::string& url) {
     const http::Address address = address_of(url);
     const json::Array& hosts = *server_pack_services().find("downloadHosts")->get<json::Array>();

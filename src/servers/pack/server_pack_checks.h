@@ -25,8 +25,6 @@ bool is_verifiable_checksum(std::string_view hash);
 std::filesystem::path resolve_pack_file_path(const std::filesystem::path& base, std::string_view target);
 /// The same for a name of our own.
 std::filesystem::path path_without_links(const std::filesystem::path& base, std::string_view name);
-/// What can't be looked at doesn't.
-bool exists_on_disk(const std::filesystem::path& path);
 
 bool is_allowed_download_url(const std::string& url);
 /// Completes a path on the maker's site. Throws when there is no address, or one that isn't allowed.

@@ -2,6 +2,7 @@
 
 #include "content/torvane_records.h"
 #include "core/files/file_transaction.h"
+#include "core/files/folders.h"
 #include "modpacks/pack_state.h"
 #include "servers/pack/older_pack_files.h"
 #include "servers/pack/server_pack_checks.h"
@@ -36,7 +37,7 @@ public:
         const std::string target = pack_file_target(file);
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target),
                        staged = resolve_pack_file_path(staging_.path(), target);
-        if (!is_mod(target) && exists_on_disk(path)) return;
+        if (!is_mod(target) && path_exists(path, Links::followed)) return;
         const bool stays = sync_.was_loaded(file);
         if (!stays && !has_hash(staged, file.hash)) throw Error("Vorbereitete Datei wurde geändert");
         if (is_mod(target) && !is_as_at_launch(target, path))
@@ -47,7 +48,7 @@ public:
     void add_removal(const PackFile& older) {
         const std::string target = pack_file_target(older);
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target);
-        if (!exists_on_disk(path)) return;
+        if (!path_exists(path, Links::followed)) return;
         if (!has_hash(path, older.hash))
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         // A modpack's state may name a mod twice.
@@ -83,15 +84,15 @@ private:
 
     bool is_as_at_launch(const std::string& target, const fs::path& path) const {
         const auto loaded = sync_.launch_mods.find(target);
-        if (loaded == sync_.launch_mods.end()) return !exists_on_disk(path);
-        return exists_on_disk(path) &&
+        if (loaded == sync_.launch_mods.end()) return !path_exists(path, Links::followed);
+        return path_exists(path, Links::followed) &&
                bridge::compute_file_digests(path, sync_.digests, stop_) == loaded->second;
     }
 
     void add(const std::string& target, const fs::path& path, decltype(FileChange::content) content,
              const std::optional<std::string>& hash) {
         changes_.push_back({path, std::move(content), staging_.backup_of(target)});
-        journal_.push_back({target, exists_on_disk(path), hash});
+        journal_.push_back({target, path_exists(path, Links::followed), hash});
     }
 
     const PackSync& sync_;

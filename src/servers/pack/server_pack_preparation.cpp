@@ -47,7 +47,8 @@ std::vector<std::string> PackSync::list_server_pack_changes() const {
     for (const PackFile& file : manifest.files) {
         const std::string target = pack_file_target(file);
         const fs::path path = resolve_pack_file_path(game_dir, target);
-        if (is_mod(target) ? !was_loaded(file) : !exists_on_disk(path)) changes.push_back(target);
+        if (is_mod(target) ? !was_loaded(file) : !path_exists(path, Links::followed))
+            changes.push_back(target);
     }
     for (const PackFile& older : collect_older_pack_files(game_dir, manifest))
         changes.push_back("Entfernen: " + pack_file_target(older));
@@ -61,7 +62,7 @@ void PackSync::prepare_server_pack(const StagingFolder& staging, http::Web& web,
         const std::string target = pack_file_target(file);
         const fs::path staged = resolve_pack_file_path(staging.path(), target),
                        in_profile = resolve_pack_file_path(game_dir, target);
-        if (!is_mod(target) && exists_on_disk(in_profile)) return 0;
+        if (!is_mod(target) && path_exists(in_profile, Links::followed)) return 0;
         // A mod that is right already stays where it is.
         if (was_loaded(file) && bridge::digest_string_matches(
                                     bridge::compute_file_digests(in_profile, digests, its_stop), file.hash)) {

@@ -86,7 +86,7 @@ StagingFolder::~StagingFolder() {
 
 void StagingFolder::clear_away() const {
     path_without_links(game_dir_, ".torvane/" + path_.filename().native());
-    if (!holds_files(path_ / backup_folder) && !exists_on_disk(path_ / journal_file))
+    if (!holds_files(path_ / backup_folder) && !path_exists(path_ / journal_file, Links::followed))
         return remove_folder(path_);
     for (const FolderEntry& entry : list_folder(path_)) {
         if (!is_one_of(entry.name, backup_folder, journal_file, "manifest.json"))
@@ -110,7 +110,7 @@ void StagingFolder::begin_installation(const std::vector<InstallJournalEntry>& j
 void StagingFolder::finish_installation() const {
     if (unlink((path_ / journal_file).c_str()) != 0)
         throw Error("Pack-Zuordnung kann nicht gespeichert werden");
-    fsync(lock_.number());
+    flush_folder(path_);
 }
 
 void StagingFolder::undo_installation(FileDigests& digests) const {
@@ -136,7 +136,8 @@ void StagingFolder::undo(const InstallJournalEntry& entry, FileDigests& digests)
         bridge::digest_string_matches(bridge::compute_file_digests(target, digests, {}), *entry.hash);
     if (!entry.movedExisting) {
         if (is_the_packs && unlink(target.c_str()) != 0) throw SystemError(errno);
-    } else if (fs::is_regular_file(backup, error) && (is_the_packs || !exists_on_disk(target))) {
+    } else if (fs::is_regular_file(backup, error) &&
+               (is_the_packs || !path_exists(target, Links::followed))) {
         create_folders(target.parent_path());
         if (rename(backup.c_str(), target.c_str()) != 0) throw SystemError(errno);
     }
@@ -154,7 +155,8 @@ void StagingFolder::recover_all(const fs::path& game_dir, FileDigests& digests) 
                 Descriptor lock = lock_folder(parent / entry.name, LOCK_EX | LOCK_NB);
                 std::unique_ptr<StagingFolder> folder(
                     new StagingFolder(game_dir, parent / entry.name, std::move(lock)));
-                if (exists_on_disk(folder->path_ / journal_file)) left_over.push_back(std::move(folder));
+                if (path_exists(folder->path_ / journal_file, Links::followed))
+                    left_over.push_back(std::move(folder));
             });
         }
     });

@@ -18,8 +18,6 @@ namespace {
 
 using Words = std::set<std::string>;
 
-fs::path project() { return read_file(launcher_program().parent_path() / "project-folder.txt"); }
-
 std::vector<std::string> all_matches(const std::string& text, const std::string& pattern) {
     const RE2 expression(pattern);
     std::vector<std::string> found;
@@ -30,8 +28,9 @@ std::vector<std::string> all_matches(const std::string& text, const std::string&
 
 std::string sources() {
     std::string text;
-    for (const std::string& file : files_below(project() / "src"))
-        if (file.ends_with(".cpp") || file.ends_with(".h")) text += read_file(project() / "src" / file);
+    for (const std::string& file : files_below(project_folder() / "src"))
+        if (file.ends_with(".cpp") || file.ends_with(".h"))
+            text += read_file(project_folder() / "src" / file);
     return text;
 }
 
@@ -55,7 +54,7 @@ protected:
         return all_matches(cell, "`([^`]*)`");
     }
 
-    const std::string page = read_file(project() / "docs/conventions.md");
+    const std::string page = read_file(project_folder() / "docs/conventions.md");
 };
 
 } // namespace
@@ -84,7 +83,7 @@ TEST_F(Conventions, ListTheWordsOfTheProgramsTables) {
 }
 
 TEST_F(Conventions, ListEveryBuiltInCapeAndItem) {
-    for (const std::string& image : files_below(project() / "src/cosmetics/images"))
+    for (const std::string& image : files_below(project_folder() / "src/cosmetics/images"))
         EXPECT_NE(page.find("`" + fs::path(image).stem().string() + "`"), page.npos) << image;
 }
 
@@ -129,7 +128,7 @@ TEST_F(Conventions, TellWhatToDoAfterEachMarkedError) {
 
 TEST_F(Conventions, ListEveryRequestOfTheBridge) {
     const std::vector<std::string> told =
-        all_matches(read_file(project() / "docs/bridge.md"), "\n\\| `([a-z-]+)` \\|");
+        all_matches(read_file(project_folder() / "docs/bridge.md"), "\n\\| `([a-z-]+)` \\|");
     // Any text of the sources may be a request's name: the bridge knows which are.
     Words known;
     for (const std::string& text : all_matches(sources(), "\"([a-z-]+)\"")) {

@@ -50,14 +50,12 @@ const std::map<std::string, json::Type> events = {
     told_by(integrations::update_download_event),
 };
 
-fs::path project() { return read_file(launcher_program().parent_path() / "project-folder.txt"); }
-
 /// The rows of a page's tables without their last cell, which is for people. In docs/records.md each begins
 /// with its record's name.
 Lines documented(const char* page) {
     Lines rows;
     std::string heading;
-    const std::string text = read_file(project() / "docs" / page);
+    const std::string text = read_file(project_folder() / "docs" / page);
     for (const std::string_view line : split_lines(text)) {
         if (line.starts_with("### ")) heading = std::string(line.substr(4)) + " ";
         if (line.starts_with("| `"))
@@ -228,8 +226,8 @@ TEST_F(Documentation, ListsEveryRecord) {
 
 TEST(DocumentedEvents, AreAll) {
     const RE2 constant(R"re(EventOf<[^;]*>\s+\w+\{"([a-z-]+)"\})re");
-    for (const std::string& file : files_below(project() / "src")) {
-        const std::string source = read_file(project() / "src" / file);
+    for (const std::string& file : files_below(project_folder() / "src")) {
+        const std::string source = read_file(project_folder() / "src" / file);
         re2::StringPiece rest(source);
         for (std::string name; RE2::FindAndConsume(&rest, constant, &name);)
             EXPECT_TRUE(events.contains(name)) << name;

@@ -22,9 +22,9 @@ std::string refusal_of(std::string_view name, const std::string& input) {
 
 // Samples that no longer pass would leave the fuzzer at the readers' first check.
 TEST(FuzzCorpus, IsReadOrRefusedAsItsNamesSay) {
-    const fs::path project = read_file(launcher_program().parent_path() / "project-folder.txt");
     for (const fuzz::Target& target : fuzz::targets()) {
-        for (const fs::path& file : fs::directory_iterator(project / "tests/fuzz/corpus" / target.name)) {
+        for (const fs::path& file :
+             fs::directory_iterator(project_folder() / "tests/fuzz/corpus" / target.name)) {
             SCOPED_TRACE(file.string());
             const std::string refusal = refusal_of(target.name, read_file(file));
             EXPECT_EQ(!refusal.empty(), file.filename().string().starts_with("refused-")) << refusal;

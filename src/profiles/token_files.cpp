@@ -51,3 +51,8 @@ bool TokenFiles::contains(const fs::path& file) const {
 void TokenFiles::refuse(const fs::path& file) const {
     if (contains(file)) throw Error(std::string(secrets_stay_here));
 }
+
+void TokenFiles::refuse_to_pack(const fs::path& file) const {
+    refuse(file);
+    if (is_java_crash_log(file.filename().native())) throw Error(std::string(secrets_stay_here));
+}

@@ -15,6 +15,8 @@ public:
     bool contains(const std::filesystem::path& file) const;
     /// Throws "Sitzungs- oder Zugangsdaten werden nicht übertragen" for one of them.
     void refuse(const std::filesystem::path& file) const;
+    /// The same for what is to leave the profile, and so also for Java's crash logs: these may be looked at.
+    void refuse_to_pack(const std::filesystem::path& file) const;
 
 private:
     std::set<std::pair<std::uint64_t, std::uint64_t>> places_; // device and number on it

@@ -7,7 +7,6 @@
 #include "packs/data/data_validation.h"
 #include "packs/store/pack_store.h"
 #include "packs/work_ahead.h"
-#include "profiles/file_rules.h"
 #include "profiles/file_tree.h"
 #include "profiles/running_games.h"
 #include "profiles/token_files.h"
@@ -59,8 +58,7 @@ public:
         entry.path = underscore_hud_config_path(entry.path);
         entry.category = classify_pack_data_path(entry.path);
         context_.base.folders.ensure_path_not_linked(file);
-        tokens_.refuse(file);
-        if (is_java_crash_log(file.filename().native())) throw Error(std::string(secrets_stay_here));
+        tokens_.refuse_to_pack(file);
         entry.size = check_file_capped(file, largest_file);
         entry.hash = std::string(64, '0');
         if (needs_content_validation(entry.path, entry.size))

@@ -4,7 +4,6 @@
 #include "core/text/text.h"
 #include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
-#include "profiles/file_rules.h"
 #include "profiles/token_files.h"
 
 namespace fs = std::filesystem;
@@ -62,8 +61,7 @@ void add_template(const Context& context, PreparedPack& pack, const ContentStore
     std::error_code error;
     const fs::path real = fs::canonical(file, error);
     if (error) throw SystemError(error.value());
-    TokenFiles(context.profiles).refuse(real);
-    if (is_java_crash_log(real.filename().native())) throw Error(std::string(secrets_stay_here));
+    TokenFiles(context.profiles).refuse_to_pack(real);
     entry.hash = files.add_file(real, stop).sha256;
     files.flush({entry.hash}, stop);
     pack.remove(entry.key);

@@ -22,7 +22,7 @@ protected:
     PretendedTorvane torvane{internet};
     const std::string social_host = http::Address::parse(TorvaneServices::get().social).host;
     const std::uint16_t port = free_port();
-    ConsentLedger consents{data, clock};
+    ConsentLedger consents{data, clock, log};
     TorvaneSignIn sign_in{vault, generation, consents, web, environment};
 
     TorvaneSignInTest() { redirect_to("http://127.0.0.1:" + std::to_string(port) + "/callback"); }

@@ -2,6 +2,7 @@
 
 #include "core/tasks/outcome.h"
 #include "launch/command_line.h"
+#include "social/relay_file.h"
 #include "versions/download_progress.h"
 
 #include <iostream>
@@ -63,6 +64,7 @@ std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, st
     const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
     const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
     undo_syncs_(game_dir);
+    social::remove_left_relay_file(game_dir);
     return starting;
 }
 

@@ -5,7 +5,7 @@
 
 SocialRoom::SocialRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles,
                        AccountsRoom& accounts)
-    : session(profiles.store),
+    : session(profiles.store, profiles.games, base.clock),
       renewal(session, accounts.vault, accounts.generation, base.web, base.tasks, base.environment, base.log),
       api(session, renewal, base.web, base.clock), connection(session, renewal, api, accounts.vault),
       link(connection, api, session, accounts.microsoft_sessions, accounts.vault, accounts.generation,

@@ -105,12 +105,22 @@ std::string api_path(std::string_view pattern, std::initializer_list<std::string
 
 std::optional<SocialTokens> SocialApi::fresh_tokens(std::stop_token stop) {
     const std::optional<SocialTokens> tokens = session_.social_session_tokens();
-    if (!tokens || !social_token_expiring(tokens->access, clock_)) return tokens;
+    if (!tokens || !is_renewal_due(*tokens, clock_)) return tokens;
     renewal_.refresh_nerrit_session(tokens->refresh, std::move(stop));
     return session_.social_session_tokens();
 }
 
 http::Response SocialApi::send(const http::Request& request, std::stop_token stop) {
+    const std::optional<SocialTokens> tokens = fresh_tokens(stop);
+    if (!tokens) throw NotConnected();
+    http::Response response = send_as(tokens->access, request, stop);
+    // For the user's next try: what changes something is never sent twice.
+    if (response.status() == 401)
+        pass_over_errors([&] { renewal_.refresh_nerrit_session(tokens->refresh, stop); });
+    return response;
+}
+
+http::Response SocialApi::send_at_once(const http::Request& request, std::stop_token stop) {
     const std::optional<std::string> access_token = session_.social_access_token();
     if (!access_token) throw NotConnected();
     return send_as(*access_token, request, std::move(stop));

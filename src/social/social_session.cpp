@@ -6,6 +6,8 @@
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
+#include <algorithm>
+#include <ctime>
 #include <iostream>
 
 namespace fs = std::filesystem;
@@ -32,6 +34,17 @@ void remove_file(const fs::path& file) {
 void set_tokens(json::Value& document, const SocialTokens& tokens) {
     document["jwt"] = tokens.access;
     document["refreshToken"] = tokens.refresh;
+}
+
+/// Goes on while the machine sleeps, as the steady clock doesn't, and no setting of the clock moves it.
+std::chrono::nanoseconds time_since_start(const Clock& clock) {
+    const auto read = [](clockid_t id) {
+        timespec time{};
+        clock_gettime(id, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    };
+    const std::chrono::nanoseconds asleep = read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
+    return clock.steady_now().time_since_epoch() + asleep;
 }
 
 json::Value export_document(const SocialTokens& tokens, const json::Value& equipped) {
@@ -71,6 +84,11 @@ bool social_token_expiring(std::string_view access_token, const Clock& clock) {
     }
 }
 
+bool is_renewal_due(const SocialTokens& tokens, const Clock& clock) {
+    return social_token_expiring(tokens.access, clock) &&
+           time_since_start(clock) - tokens.received >= std::chrono::minutes(5);
+}
+
 std::optional<SocialTokens> SocialSession::social_session_tokens() const {
     std::lock_guard lock(tokens_mutex_);
     return tokens_;
@@ -93,14 +111,16 @@ void SocialSession::store_social_tokens(const SocialTokens& tokens) {
     }
     std::lock_guard lock(tokens_mutex_);
     tokens_ = tokens;
+    tokens_->received = time_since_start(clock_);
 }
 
 void SocialSession::clear_social_session() {
     advance_activity_generation();
-    std::vector<fs::path> files;
+    std::vector<fs::path> files, still_read;
     try {
         for (const Profile& profile : profiles_.load_profile_store().profiles) {
             files.push_back(export_file(profiles_.resolve_profile_game_dir(profile)));
+            if (games_.is_running_or_starting(profile.id)) still_read.push_back(files.back());
         }
     } catch (const Error&) {
         // Those of this run are known all the same.
@@ -108,7 +128,10 @@ void SocialSession::clear_social_session() {
     std::lock_guard exports_lock(exports_mutex_);
     for (const auto& [file, document] : exports_) files.push_back(file);
     for (const fs::path& file : files) remove_file(file);
-    exports_.clear();
+    std::erase_if(exports_, [&](const auto& known) {
+        return std::ranges::find(still_read, known.first) == still_read.end();
+    });
+    for (auto& [file, document] : exports_) set_tokens(document, {});
     std::lock_guard lock(tokens_mutex_);
     tokens_.reset();
 }

@@ -10,7 +10,7 @@ namespace {
 
 class SocialSessionTest : public ProfileTest {
 protected:
-    SocialSession session{profiles};
+    SocialSession session{profiles, games, clock};
 
     /// The file that a profile's game reads.
     std::filesystem::path export_of(const Profile& profile) const {
@@ -86,6 +86,10 @@ TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {
         EXPECT_FALSE(std::filesystem::exists(export_of(profile))) << profile.name;
     }
     EXPECT_EQ(session.social_access_token(), std::nullopt);
+
+    session.store_social_tokens({"next", "refresh"});
+    EXPECT_FALSE(std::filesystem::exists(export_of(now))) << "its game doesn't run";
+    session.clear_social_session();
 
     make_file(export_of(now));
     session.write_game_session_export(game_dir(now), nullptr);

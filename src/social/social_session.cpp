@@ -3,6 +3,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
@@ -67,6 +68,18 @@ json::Value export_document(const SocialTokens& tokens, const json::Value& equip
     return document;
 }
 
+/// The copies that games may be reading now, whichever launcher has started them.
+std::vector<fs::path> copies_in_use(Profiles& profiles, const RunningGames& games) {
+    std::vector<fs::path> files;
+    pass_over_errors([&] {
+        for (const Profile& profile : profiles.load_profile_store().profiles) {
+            if (games.is_running_or_starting(profile.id))
+                files.push_back(export_file(profiles.resolve_profile_game_dir(profile)));
+        }
+    });
+    return files;
+}
+
 } // namespace
 
 bool social_token_expiring(std::string_view access_token, const Clock& clock) {
@@ -101,6 +114,11 @@ std::optional<std::string> SocialSession::social_access_token() const {
 
 void SocialSession::store_social_tokens(const SocialTokens& tokens) {
     std::lock_guard exports_lock(exports_mutex_);
+    for (const fs::path& file : copies_in_use(profiles_, games_)) {
+        if (exports_.contains(file)) continue;
+        std::optional<json::Value> document = read_json_if_whole<json::Value>(file);
+        if (document && document->get<json::Object>()) exports_.emplace(file, *std::move(document));
+    }
     for (auto& [file, document] : exports_) {
         set_tokens(document, tokens);
         try {
@@ -116,11 +134,10 @@ void SocialSession::store_social_tokens(const SocialTokens& tokens) {
 
 void SocialSession::clear_social_session() {
     advance_activity_generation();
-    std::vector<fs::path> files, still_read;
+    std::vector<fs::path> files;
     try {
         for (const Profile& profile : profiles_.load_profile_store().profiles) {
             files.push_back(export_file(profiles_.resolve_profile_game_dir(profile)));
-            if (games_.is_running_or_starting(profile.id)) still_read.push_back(files.back());
         }
     } catch (const Error&) {
         // Those of this run are known all the same.
@@ -128,9 +145,9 @@ void SocialSession::clear_social_session() {
     std::lock_guard exports_lock(exports_mutex_);
     for (const auto& [file, document] : exports_) files.push_back(file);
     for (const fs::path& file : files) remove_file(file);
-    std::erase_if(exports_, [&](const auto& known) {
-        return std::ranges::find(still_read, known.first) == still_read.end();
-    });
+    const std::vector<fs::path> in_use = copies_in_use(profiles_, games_);
+    std::erase_if(exports_,
+                  [&](const auto& known) { return std::ranges::find(in_use, known.first) == in_use.end(); });
     for (auto& [file, document] : exports_) set_tokens(document, {});
     std::lock_guard lock(tokens_mutex_);
     tokens_.reset();

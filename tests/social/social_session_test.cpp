@@ -72,6 +72,20 @@ TEST_F(SocialSessionTest, TheGamesFollowEachRenewal) {
     EXPECT_EQ(session.social_access_token(), "second");
 }
 
+TEST_F(SocialSessionTest, AGameOfTheLauncherBeforeFollowsToo) {
+    const Profile playing = add_profile("playing"), ended = add_profile("ended");
+    session.store_social_tokens({"first", "refresh"});
+    for (const Profile& profile : {playing, ended})
+        session.write_game_session_export(game_dir(profile), json::parse(R"({"cape":null})"));
+    games.register_running_game({1, playing.id, "playing", "", "", 0, false, "1.21"}, nullptr);
+
+    SocialSession next(profiles, games, clock);
+    next.store_social_tokens({"second", "refresh"});
+    EXPECT_EQ(token_in(playing), "second");
+    EXPECT_TRUE(json::parse(read_file(export_of(playing))).find({"cosmetics", "equipped", "cape"}));
+    EXPECT_EQ(token_in(ended), "first");
+}
+
 TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {
     const Profile now = add_profile("now"), earlier = add_profile("earlier");
     Profile elsewhere = add_profile("elsewhere");

@@ -1,5 +1,6 @@
 #include "social/social_api.h"
 
+#include "core/http/unanswered.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
@@ -131,10 +132,15 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
     check_path(request.url);
     request.url = TorvaneServices::get().social_api() + with_service_scope(request.url);
     request.headers.emplace_back("Authorization", "Bearer " + access_token);
-    return with_prefix("Netzwerkfehler: ", [&] {
+    constexpr const char* network_failure = "Netzwerkfehler: ";
+    try {
         return admission == http::Admission::awaited ? send_in_turn(request, stop)
                                                      : web_.send_guarded_request(client, request, stop);
-    });
+    } catch (const http::Unanswered& failure) {
+        throw http::Unanswered(network_failure + std::string(failure.what()));
+    } catch (const Error& error) {
+        throw Error(network_failure + std::string(error.what()));
+    }
 }
 
 /// When a request times out, the equal ones that waited behind it fail with it. Otherwise the last of twenty

@@ -204,10 +204,15 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     logging["id"] = "log.xml";
     minecraft.record["logging"]["client"] = json::Object{{"file", logging}, {"argument", "-Dlog"}};
     minecraft.publish();
+    // Not even when the plain game is there.
+    const std::string unknown = "Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.";
+    for (int i = 0; i < 2; ++i) {
+        profile.loader = ModLoader::fabric;
+        EXPECT_EQ(failure(), unknown);
+        profile.loader = ModLoader::vanilla;
+        prepare();
+    }
     profile.loader = ModLoader::fabric;
-    profile.version = "1.20.4";
-    const std::string usual = "Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.";
-    EXPECT_EQ(failure(), usual);
     profile.loaderVersion = "0.15";
 
     loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
@@ -245,12 +250,6 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
 TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     minecraft.publish();
     profile.loader = ModLoader::forge;
-    EXPECT_NE(failure(), "");
-    profile.loader = ModLoader::vanilla;
-    prepare();
-    profile.loader = ModLoader::forge; // without a version of it the plain game starts
-    EXPECT_EQ(names(prepare().class_path), "1.jar 1.jar 1.20.4.jar ");
-
     profile.loaderVersion = "49";
     const std::filesystem::path made = shared / "libraries/made.jar";
     int runs = 0;

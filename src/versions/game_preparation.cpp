@@ -99,6 +99,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
             progress,
             stop};
     tell({"init", "", 0, 0, 5});
+    if (options.check == FileCheck::digest) java_.ask_afresh();
 
     const ResolvedVersion version = resolve_version(run);
     progress.tell(Step::version, {"version", "", 0, 0, 15});

@@ -55,7 +55,8 @@ TEST_F(BuiltQueueTest, FinishesWhatAKilledLauncherLeft) {
     wait_for(*launcher, "Java 21 wird heruntergeladen (5");
     launcher->process().kill();
     launcher->process().wait();
-    EXPECT_TRUE(names_in_data().contains("jre-21.download"));
+    const auto left = [&] { return std::distance(std::filesystem::directory_iterator(data / "java"), {}); };
+    EXPECT_EQ(left(), 1);
     // As if it had been killed while it stored the list.
     write_file_atomic(data / ("downloads." + random_uuid() + ".tmp"), "[");
 

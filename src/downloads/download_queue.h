@@ -37,6 +37,8 @@ public:
     /// Reads the list. Nothing runs before start().
     DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock, DiagnosticLog& log,
                   Events& events, Tasks& tasks, Job job);
+    /// Its tasks have ended before.
+    ~DownloadQueue();
 
     /// Begins to work, with what the launcher before left unfinished.
     void start();
@@ -72,6 +74,7 @@ private:
     void count_tasks();
     /// Follows every change.
     void publish_download_state();
+    /// A failure is no error: it is tried again until it succeeds.
     void save_download_tasks();
     void send_download_state();
 
@@ -88,6 +91,7 @@ private:
     DownloadQueueSnapshot queue_;
     std::set<std::string> asked_for_; // since this launcher began
     std::chrono::steady_clock::time_point saved_at_{};
+    bool is_saved_ = true; // else the next launcher would repeat what is done
     bool started_ = false;
     bool wakeup_ = false; // the worker is to look at the list again
 };

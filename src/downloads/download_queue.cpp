@@ -112,24 +112,53 @@ void DownloadQueue::publish_download_state() {
 
 void DownloadQueue::add(const DownloadTask& task) {
     std::lock_guard lock(mutex_);
+    append(task);
+}
+
+void DownloadQueue::append(const DownloadTask& task) {
     queue_.tasks.push_back(task);
     asked_for_.insert(task.id);
     wakeup_ = true;
     publish_download_state();
 }
 
+std::string DownloadQueue::find_or_add(const DownloadTask& task,
+                                       const std::function<bool(const DownloadTask&)>& does_the_same) {
+    std::lock_guard lock(mutex_);
+    const auto find_same = [&](std::initializer_list<Status> in_status) {
+        return find_task(queue_.tasks, [&](const DownloadTask& listed) {
+            return std::find(in_status.begin(), in_status.end(), listed.status) != in_status.end() &&
+                   does_the_same(listed);
+        });
+    };
+    if (const DownloadTask* under_way = find_same({Status::queued, Status::active})) {
+        asked_for_.insert(under_way->id);
+        return under_way->id;
+    }
+    if (DownloadTask* idle = find_same({Status::scheduled, Status::failed})) {
+        begin_again(*idle);
+        return idle->id;
+    }
+    append(task);
+    return task.id;
+}
+
 void DownloadQueue::retry_download(const std::string& id) {
     std::lock_guard lock(mutex_);
     DownloadTask* task = find(id);
     if (task == nullptr) throw Error("Download nicht gefunden");
+    begin_again(*task);
+}
+
+void DownloadQueue::begin_again(DownloadTask& task) {
     DownloadTask again;
-    again.id = task->id;
-    again.label = task->label;
-    again.request = task->request;
-    again.createdAt = task->createdAt;
+    again.id = task.id;
+    again.label = task.label;
+    again.request = task.request;
+    again.createdAt = task.createdAt;
     again.detail = "Wird erneut versucht";
-    *task = std::move(again);
-    asked_for_.insert(id);
+    task = std::move(again);
+    asked_for_.insert(task.id);
     wakeup_ = true;
     publish_download_state();
 }

@@ -44,6 +44,10 @@ public:
     void start();
 
     void add(const DownloadTask& task);
+    /// Adds a task, unless one that isn't completed does the same: that one begins now if it has failed or
+    /// waits for its time. Gives the id of the task that does it.
+    std::string find_or_add(const DownloadTask& task,
+                            const std::function<bool(const DownloadTask&)>& does_the_same);
     /// Puts a task back to its beginning, whatever became of it. Throws "Download nicht gefunden".
     void retry_download(const std::string& id);
     /// Forgets all that are completed.
@@ -68,6 +72,8 @@ private:
     // All these are called with the lock held.
     DownloadTask* find(std::string_view id);
     DownloadTask* find(DownloadTaskStatus status);
+    void append(const DownloadTask& task);
+    void begin_again(DownloadTask& task);
     /// False when there is nothing new to show.
     bool show_progress();
     void show_modpack(DownloadTask& task, const modpacks::InstalledModpack& modpack);

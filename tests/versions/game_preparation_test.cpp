@@ -295,8 +295,9 @@ TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();
-    const std::string archive =
-        pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\necho 'openjdk version \"98\"' >&2\n", true}});
+    const std::string archive = pack_tar_gz(
+        {{"jdk/bin/java", "#!/bin/sh\n[ ! -e \"$0.damaged\" ] || exit 1\necho 'openjdk version \"98\"' >&2\n",
+          true}});
     internet.answer(
         "api.adoptium.net", "/v3/assets/latest/98/hotspot",
         PretendedAnswer{
@@ -310,6 +311,10 @@ TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
             stages += json::parse(std::string_view(event).substr(18)).text_at("stage") + " ";
     }
     EXPECT_EQ(stages, "init java version client libraries libraries libraries assets assets launch ");
+
+    write_file_atomic(data / "java/jre-98/jdk/bin/java.damaged", "");
+    requests();
+    EXPECT_TRUE(repair().ends_with("x/jdk ")) << "it told its version before";
 
     std::filesystem::remove_all(data / "java/jre-98");
     internet.answer("x", "/jdk", PretendedAnswer{.status = 500});

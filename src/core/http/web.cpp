@@ -1,5 +1,6 @@
 #include "core/http/web.h"
 
+#include "core/http/public_address.h"
 #include "core/http/request_guard.h"
 #include "core/http/transfer.h"
 #include "core/text/text.h"
@@ -109,6 +110,7 @@ Response send_and_follow(Connections& connections, const Client& client, Message
     std::optional<steady_clock::time_point> end;
     if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
+        if (client.public_addresses_only) ensure_public_download_address(message.address.text);
         Response response(std::make_unique<Transfer>(connections, message, stop));
         std::optional<std::string> location = redirection(response);
         if (!location) return response;

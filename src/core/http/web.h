@@ -49,6 +49,9 @@ struct Client {
     bool follows_redirects = true;
     Headers headers = {}; // sent with every request
     std::optional<HostSecret> secret = {};
+    /// For addresses that a stranger has chosen: each, and wherever it leads, has to pass
+    /// ensure_public_download_address. Needs follows_redirects.
+    bool public_addresses_only = false;
 };
 
 struct Request {

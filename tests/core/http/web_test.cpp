@@ -263,6 +263,20 @@ TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
 }
 
+TEST_F(WebTest, FollowsAStrangersAddressOnlyToTheInternet) {
+    internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
+        if (request.path == "/file") return PretendedAnswer{.body = "x"};
+        return PretendedAnswer{.status = 302,
+                               .headers = {{"Location", "https://" + request.path.substr(1) + "/file"}}};
+    });
+    const http::Client stranger{.public_addresses_only = true};
+    EXPECT_EQ(send({.url = "https://a.example.net/a.example.net"}, stranger).text(), "x");
+    for (const std::string target : {"api.minecraftservices.com", "127.0.0.1"}) {
+        EXPECT_EQ(failure_of({.url = "https://a.example.net/" + target}, stranger),
+                  "Unsichere Download-Adresse abgelehnt: https://" + target + "/file");
+    }
+}
+
 TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {
     const Descriptor listener = listen_on_loopback(0);
     const std::jthread slow_server([&](std::stop_token stop) {

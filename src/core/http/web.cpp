@@ -107,18 +107,18 @@ void redirect(Message& message, Address to, int status) {
 /// every secret that it doesn't know, and use the first address's proxy and connections.
 Response send_and_follow(Connections& connections, const Client& client, Message message,
                          const std::stop_token& stop) {
-    std::optional<steady_clock::time_point> end;
-    if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
         if (client.public_addresses_only) ensure_public_download_address(message.address.text);
-        Response response(std::make_unique<Transfer>(connections, message, stop));
+        auto transfer = std::make_unique<Transfer>(connections, message, stop);
+        const steady_clock::time_point begun = transfer->begun();
+        Response response(std::move(transfer));
         std::optional<std::string> location = redirection(response);
         if (!location) return response;
         if (redirects == most_redirects) throw Failure("too many redirects");
         redirect(message, message.address.redirected_to(*location), response.status());
         settle_secret(message, client);
-        if (end)
-            message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
+        if (message.time_limit)
+            *message.time_limit -= std::chrono::ceil<std::chrono::milliseconds>(steady_clock::now() - begun);
     }
 }
 

@@ -41,7 +41,8 @@ struct HostSecret {
 };
 
 /// How a room makes its requests. Redirects are followed at most three times. A request is sent once; only a
-/// GET or HEAD goes out again when the kept connection that it took turns out dead.
+/// GET or HEAD goes out again when the kept connection that it took turns out dead or is silent for 5
+/// seconds.
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};
@@ -197,7 +198,7 @@ public:
                                   Admission admission = Admission::refused);
 
     /// The same for a file. It waits for its turn and has no total time limit; it gives up when nothing has
-    /// come for 30 seconds.
+    /// come for 30 seconds, or less than 4 KB in a minute.
     Response request_file(const Client& client, const Request& request, std::stop_token stop = {});
 
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the

@@ -263,6 +263,35 @@ TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
 }
 
+TEST_F(WebTest, GivesUpWhenOnlyAFewBytesComeInAMinute) {
+    const Descriptor listener = listen_on_loopback(0);
+    const std::jthread server([&](std::stop_token stop) {
+        for (const std::size_t piece : {1, 4096}) {
+            wait_readable(listener.number(), stop);
+            const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+            const std::string head =
+                "HTTP/1.1 200 \r\nContent-Length: " + std::to_string(20 * piece) + "\r\n\r\n";
+            ::send(client.number(), head.data(), head.size(), MSG_NOSIGNAL);
+            const std::string bytes(piece, 'x');
+            for (int i = 0; i < 20 && sleep_for(50ms, stop); ++i)
+                ::send(client.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        }
+    });
+    http::Connections connections({});
+    const http::Message message{
+        .address = http::Address::parse("http://127.0.0.1:" + std::to_string(port_of(listener))),
+        .slow_limit = 300ms};
+    const auto read_all = [&] {
+        http::Transfer transfer(connections, message, {});
+        char piece[16384];
+        std::size_t size = 0;
+        while (const std::size_t count = transfer.read(piece, sizeof piece)) size += count;
+        return size;
+    };
+    EXPECT_THROW(read_all(), http::TimedOut);
+    EXPECT_EQ(read_all(), 20u * 4096);
+}
+
 TEST_F(WebTest, FollowsAStrangersAddressOnlyToTheInternet) {
     internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
         if (request.path == "/file") return PretendedAnswer{.body = "x"};

@@ -292,6 +292,24 @@ TEST_F(WebTest, GivesUpWhenOnlyAFewBytesComeInAMinute) {
     EXPECT_EQ(read_all(), 20u * 4096);
 }
 
+TEST_F(WebTest, CountsAPurposeApartFromItsHost) {
+    clock.set(std::chrono::system_clock::from_time_t(1767225600));
+    internet.answer("api.minecraftservices.com", "/skins",
+                    PretendedAnswer{.status = 429, .headers = {{"Retry-After", "86400"}}});
+    internet.answer("api.minecraftservices.com", "/profile", PretendedAnswer{});
+    const http::Client skins{.counted_as = "skins:"};
+    send({.method = "POST", .url = "https://api.minecraftservices.com/skins"}, skins);
+    http::Web restarted(internet.environment(), clock, log, pause_file);
+    for (http::Web* each : {&web, &restarted}) {
+        EXPECT_EQ(each->longest_auth_host_pause(), std::nullopt);
+        EXPECT_EQ(
+            each->send_guarded_request({}, {.url = "https://api.minecraftservices.com/profile"}).status(),
+            200);
+        EXPECT_THROW(each->send_guarded_request(skins, {.url = "https://api.minecraftservices.com/skins"}),
+                     http::Refused);
+    }
+}
+
 TEST_F(WebTest, FollowsAStrangersAddressOnlyToTheInternet) {
     internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
         if (request.path == "/file") return PretendedAnswer{.body = "x"};

@@ -38,6 +38,16 @@ void fetch_each(std::map<Id, std::optional<Answer>>& answers, std::stop_token st
     });
 }
 
+/// To recognise a file can wait until the next time.
+template <class Ask>
+auto nothing_without_answer(Ask ask) -> decltype(ask()) {
+    try {
+        return ask();
+    } catch (const NoAnswer&) {
+        return {};
+    }
+}
+
 template <class Map>
 std::vector<typename Map::key_type> keys_of(const Map& map) {
     std::vector<typename Map::key_type> keys;
@@ -146,7 +156,8 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const {
     std::map<std::string, Candidates> by_sha512;
     for (Candidate* candidate : candidates) by_sha512[candidate->file.sha512].push_back(candidate);
-    VersionsOfFiles versions = modrinth_.find_versions_of_files(keys_of(by_sha512), stop);
+    VersionsOfFiles versions =
+        nothing_without_answer([&] { return modrinth_.find_versions_of_files(keys_of(by_sha512), stop); });
     std::erase_if(versions, [](const auto& version) { return !version.second.project_id; });
 
     std::map<std::string, std::optional<ModrinthModDetail>> projects;
@@ -165,7 +176,7 @@ void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop
 
 void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_token stop) {
     std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
-    const auto matches = match_on_curseforge(candidates, stop);
+    const auto matches = nothing_without_answer([&] { return match_on_curseforge(candidates, stop); });
 
     std::map<std::uint64_t, std::optional<CurseForgeMod>> projects;
     for (const auto& [file, equal] : matches) projects[file.modId];
@@ -278,10 +289,15 @@ void ContentLookup::check_on_curseforge(const Candidates& candidates, const Game
         const CurseForgeFile& own = match.first;
         const Candidates& equal = match.second;
         std::vector<CurseForgeFile> offered;
-        pass_over_errors([&] {
+        try {
             offered = curseforge_.fetch_curseforge_mod_files(own.modId, filter_for(equal.front()->item, game),
                                                              inner);
-        });
+        } catch (const http::Refused&) {
+            throw;
+        } catch (const http::ErrorStatus& error) {
+            if (error.status == 429) throw; // it refuses all; else only this project can't be had
+        } catch (const Error&) {
+        }
         for (Candidate* candidate : equal) {
             ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
             update.projectId = std::to_string(own.modId);

@@ -25,7 +25,7 @@ public:
                                                                       std::stop_token stop);
 
     /// For each file, or each of those named: whether its platform offers another version for the profile's
-    /// game. It changes nothing.
+    /// game. It changes nothing. A platform that doesn't tell fails it: "no update" would be a guess.
     std::vector<ModUpdateInfo> check_content_updates(const std::string& profile_id,
                                                      const std::optional<std::vector<std::string>>& filenames,
                                                      std::stop_token stop);

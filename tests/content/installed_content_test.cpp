@@ -253,6 +253,12 @@ TEST_F(InstalledContentTest, OffersOnlyUpdatesThatFitTheProfile) {
                      "c.jar true 2 File 2 7", "off.jar.disabled false null null null"}));
     EXPECT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"b.jar", "missing.jar"}}}), {"currentHash"}),
               Names{digest_hex(DigestKind::sha512, jar_of("B1"))});
+    // What the check has recognised needn't be listed before its update is taken.
+    place_modrinth({.id = "N1", .project = "n", .filename = "n.jar"});
+    modrinth.add_version({.id = "N2", .project = "n", .filename = "n-2.jar"});
+    ASSERT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"n.jar"}}}), {"updateVersionId"}),
+              Names{"N2"});
+    EXPECT_EQ(update("n.jar", "N2"), "n-2.jar");
 }
 
 } // namespace

@@ -151,8 +151,9 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
     if (path[0] == "version_files" && request.method == "POST")
         return found(look_up(json::parse(request.body), path.back() == "update"));
     if (path[0] == "projects") {
+        const Value ids = json_parameter(request, "ids");
         Array known;
-        for (const Value& id : *json_parameter(request, "ids").get<Array>()) {
+        for (const Value& id : *ids.get<Array>()) {
             if (const auto project = projects_.find(*id.get<std::string>()); project != projects_.end())
                 known.push_back(project->second);
         }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/file_digests.h"
+#include "core/http/web.h"
 
 namespace content {
 
@@ -20,6 +21,15 @@ bool is_jar_or_zip(const std::filesystem::path& name);
 /// Whether the whole directory of a ZIP archive can be read; no entry is unpacked. Throws SystemError when
 /// the file can't be read at all, which proves nothing.
 bool opens_as_zip(const std::filesystem::path& file);
+
+/// A host has sent something else than the file, and called that a success.
+class WrongContent : public http::Failure {
+public:
+    using Failure::Failure;
+};
+/// For a file that came without a published digest. Throws WrongContent when it should be an archive by the
+/// name that it is to get and isn't a whole one, and for a web page under a name that doesn't say so.
+void check_content(const std::filesystem::path& file, const std::filesystem::path& name);
 
 /// The numbers by which CurseForge knows files.
 /// Each takes two readings, so it is remembered while the file is unchanged.

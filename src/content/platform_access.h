@@ -66,8 +66,9 @@ public:
         return http::decode<T>(response, http::BrokenBody::own_text);
     }
 
-    /// Any address, with three attempts. Throws http::WrongFile for a wrong digest, SystemError when it can't
-    /// be stored, and another Error when it doesn't come.
+    /// Any address, with three attempts; a wrong file is one that failed. Without a digest, the content has
+    /// to fit the file's name. Throws http::WrongFile, WrongContent, SystemError when it can't be stored, and
+    /// another Error when it doesn't come.
     http::ReceivedFile download_with_retries(const std::string& url, const http::Destination& destination,
                                              std::stop_token stop) const;
 

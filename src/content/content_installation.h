@@ -19,6 +19,7 @@ struct DownloadedModpack {
     std::string source;            // "modrinth", "curseforge"
     std::string projectId;
     std::string versionId; // on CurseForge the file's id
+    std::string versionDate;
 };
 using ImportModpack = std::function<void(const DownloadedModpack&, std::stop_token)>;
 

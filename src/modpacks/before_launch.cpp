@@ -62,7 +62,13 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
     const bool is_whole = check_torvane_pack_files(work.game_dir, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
-    if (is_whole && (!detail || !lags_behind(*state, *detail))) return work.profile;
+    if (is_whole && (!detail || !lags_behind(*state, *detail))) {
+        // An older record of the profile may have been saved since the pack moved on.
+        if (!detail || follows_pack(work.profile, detail->modpack)) return work.profile;
+        with_prefix("Modpack konnte nicht repariert werden: ",
+                    [&] { follow_pack(context, work.profile, detail->modpack, stop); });
+        return context.profiles.find_profile(profile_id);
+    }
 
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     with_prefix("Modpack konnte nicht repariert werden: ", [&] {

@@ -22,6 +22,7 @@ struct MrIndexFile {
     std::vector<std::string> downloads;
     std::map<std::string, std::string> hashes;
     std::optional<MrEnv> env;
+    json::OrUnknown<std::uint64_t> fileSize; // in bytes; 0 when it isn't told
 };
 
 /// modrinth.index.json
@@ -70,7 +71,8 @@ template <>
 struct json::Describe<MrIndexFile> {
     using R = MrIndexFile;
     static constexpr Field fields[] = {field<&R::path>(), field<&R::downloads>(),
-                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted()};
+                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted(),
+                                       field<&R::fileSize>().defaulted()};
     static constexpr Info info{"MrIndexFile", fields};
 };
 
@@ -150,6 +152,7 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     } else {
         file.target = *path + ending_of(file);
         file.url = std::move(entry.downloads.front());
+        if (const auto* size = std::get_if<std::uint64_t>(&entry.fileSize)) file.size = *size;
     }
     return file;
 }

@@ -197,7 +197,7 @@ PlatformPack::PlatformPack(Platform its_platform, const std::filesystem::path& f
 void PlatformPack::read_modrinth_index() {
     std::optional<std::string> text = archive.read_text("modrinth.index.json");
     if (!text) throw Error("Keine modrinth.index.json in der .mrpack-Datei gefunden");
-    MrIndex index = json::read_record_text<MrIndex>(*text);
+    MrIndex index = json::read_record_text<MrIndex>(*text, json::from_a_stranger);
     text.reset();
     name = index.name;
     version = index.versionId;
@@ -214,7 +214,7 @@ void PlatformPack::read_modrinth_index() {
 void PlatformPack::read_curseforge_manifest() {
     const std::optional<std::string> text = archive.read_text("manifest.json");
     if (!text) throw Error("Keine manifest.json in der ZIP-Datei gefunden");
-    CfManifest manifest = json::read_record_text<CfManifest>(*text);
+    CfManifest manifest = json::read_record_text<CfManifest>(*text, json::from_a_stranger);
     name = manifest.name;
     version = manifest.version;
     game_version = manifest.minecraft.version;

@@ -53,12 +53,14 @@ http::Response PlatformAccess::send(const http::Request& request, std::stop_toke
 
 http::ReceivedFile PlatformAccess::download_with_retries(const std::string& url,
                                                          const http::Destination& destination,
-                                                         std::stop_token stop) const {
+                                                         std::stop_token stop, Addresses allowed) const {
     http::Destination checked = destination;
     const http::Expected& expected = destination.expected;
     if ((expected.sha1 + expected.sha256 + expected.sha512).empty() && !checked.check)
         checked.check = [&](const std::filesystem::path& file) { check_content(file, destination.target); };
-    return http::download_with_retries(web, mod_platform_client(), url, checked, std::move(stop),
+    http::Client client = mod_platform_client();
+    client.public_addresses_only = allowed == Addresses::only_public;
+    return http::download_with_retries(web, client, url, checked, std::move(stop),
                                        {.after_wrong_file = true});
 }
 

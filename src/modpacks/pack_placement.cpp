@@ -76,7 +76,8 @@ http::ReceivedFile PackPlacement::download(const ListedFile& file, const fs::pat
     http::Expected expected = http::expected_digest(file.digest);
     if (!is_known_digest(file.digest) && file.size != 0) expected.size = file.size;
     try {
-        return silent_.download(context_.content.access, file.url, {target, expected}, stop);
+        return silent_.download(context_.content.access, file.url, {target, expected}, stop,
+                                content::Addresses::only_public);
     } catch (const http::WrongFile&) {
         throw Error("Prüfsumme stimmt nicht für " + file.name);
     } catch (const SystemError&) {

@@ -2,6 +2,7 @@
 
 #include "content/content_types.h"
 #include "content/curseforge_files.h"
+#include "core/http/public_address.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"
@@ -152,6 +153,7 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     } else {
         file.target = *path + ending_of(file);
         file.url = std::move(entry.downloads.front());
+        with_prefix(file.name + ": ", [&] { http::ensure_public_download_address(file.url); });
         if (const auto* size = std::get_if<std::uint64_t>(&entry.fileSize)) file.size = *size;
     }
     return file;

@@ -39,7 +39,8 @@ struct Override {
 
 class PlatformPack {
 public:
-    /// Reads the index or the manifest. Throws when there is none.
+    /// Reads the index or the manifest. Throws when there is none, and when it has a file fetched from an
+    /// address that isn't public.
     PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop);
 
     const Platform platform;

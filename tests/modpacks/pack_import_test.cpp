@@ -117,15 +117,35 @@ TEST_F(PackImportTest, AFailedFileFailsAModrinthPackWhenAllOthersHaveCome) {
     EXPECT_EQ(progress(import_event).back(), "files 1/7 a.jar");
 }
 
+TEST_F(PackImportTest, AStrangersPackReachesOnlyThePublicInternet) {
+    const auto from = [&](const std::string& address) {
+        return with(listed("mods/a.jar", "a"), {{"downloads", Array{address}}});
+    };
+    for (const std::string address :
+         {"file://" + on_disk("a"), std::string("http://mirror.example.net/a"),
+          std::string("https://127.0.0.1/a"), std::string("https://mirror.example.net:8443/a"),
+          std::string("https://api.minecraftservices.com/minecraft/profile")})
+        EXPECT_EQ(import_mrpack(mrpack({listed("b", "b"), from(address)})),
+                  "mods/a.jar: Unsichere Download-Adresse abgelehnt: " + address);
+    EXPECT_EQ(profiles().size(), 1u);
+    EXPECT_EQ(internet.requests().size(), 0u);
+
+    internet.answer("mirror.example.net", "/a",
+                    PretendedAnswer{.status = 302, .headers = {{"Location", "https://10.0.0.1/a"}}});
+    const std::string error =
+        *import_mrpack(mrpack({from("https://mirror.example.net/a")})).get<std::string>();
+    EXPECT_NE(error.find("mods/a.jar konnte nicht heruntergeladen werden: Unsichere"), std::string::npos)
+        << error;
+}
+
 TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
-    Array files{with(listed("local", "x"), {{"downloads", Array{"file://" + on_disk("x")}}})};
+    Array files;
     for (const std::string name : {"a", "b", "c", "d"}) files.push_back(listed(name, name));
     internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("b"), PretendedAnswer{.status = 500});
     internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("d"),
                     PretendedAnswer{.body = "cut off", .cut_off_after = 2});
     const std::string error = *import_mrpack(mrpack(files)).get<std::string>();
-    for (const std::string name :
-         {"3 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d", "; local"})
+    for (const std::string name : {"2 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d"})
         EXPECT_NE(error.find(name + " konnte nicht heruntergeladen werden: "), std::string::npos) << error;
     go_on_with(profiles().back(), "id");
     EXPECT_EQ(files_below(dir), (Names{"a", "c"}));

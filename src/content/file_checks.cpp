@@ -1,7 +1,6 @@
 #include "content/file_checks.h"
 
 #include "content/content_types.h"
-#include "core/archive/zip_directory.h"
 #include "core/error.h"
 #include "core/files/descriptor.h"
 #include "core/files/folders.h"
@@ -99,12 +98,10 @@ bool is_jar_or_zip(const fs::path& name) {
     return extension == ".jar" || extension == ".zip";
 }
 
-bool opens_as_zip(const fs::path& file) {
+bool opens_as_zip(const fs::path& file, ZipDirectory::BehindAnother behind_another) {
     const Descriptor opened = open_for_reading(file);
     try {
-        ZipDirectory directory(opened.number());
-        while (directory.next()) {
-        }
+        ZipDirectory(opened.number(), behind_another); // looks at every entry
         return true;
     } catch (const SystemError&) {
         throw;

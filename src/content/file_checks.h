@@ -1,6 +1,7 @@
 // Whether a file is the one that a pack or a platform means.
 #pragma once
 
+#include "core/archive/zip_directory.h"
 #include "core/files/file_digests.h"
 #include "core/http/web.h"
 
@@ -20,7 +21,8 @@ bool file_matches_checksum(FileDigests& digests, const std::filesystem::path& fi
 bool is_jar_or_zip(const std::filesystem::path& name);
 /// Whether the whole directory of a ZIP archive can be read; no entry is unpacked. Throws SystemError when
 /// the file can't be read at all, which proves nothing.
-bool opens_as_zip(const std::filesystem::path& file);
+bool opens_as_zip(const std::filesystem::path& file,
+                  ZipDirectory::BehindAnother behind_another = ZipDirectory::BehindAnother::refused);
 
 /// A host has sent something else than the file, and called that a success.
 class WrongContent : public http::Failure {

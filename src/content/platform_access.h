@@ -38,6 +38,12 @@ struct CurseForgeKey {
     std::string source = "none"; // "runtime": CURSEFORGE_API_KEY; "embedded": config/services.json
 };
 
+/// A platform was reached, and refuses to tell or sends what can't be read. That proves nothing of the files.
+class NoAnswer : public Error {
+public:
+    using Error::Error;
+};
+
 class PlatformAccess {
 public:
     PlatformAccess(http::Web& its_web, const Environment& environment, const Settings& settings);
@@ -64,6 +70,15 @@ public:
     static T read(http::Response response) {
         response.fail_on_error_status(http::Wording::full);
         return decode<T>(response);
+    }
+    /// The same, for questions about many files at once. Throws NoAnswer.
+    template <class T>
+    static T read_lookup(http::Response response) {
+        try {
+            return read<T>(std::move(response));
+        } catch (const Error& error) {
+            throw NoAnswer(error.what());
+        }
     }
     template <class T>
     static T decode(http::Response& response) {

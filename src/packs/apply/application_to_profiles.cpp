@@ -1,5 +1,6 @@
 #include "packs/apply/application.h"
 
+#include "content/room.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/content_plan.h"
@@ -94,6 +95,7 @@ private:
     /// The turns are taken only now, so that no launch waits for the downloads.
     /// Much may have happened meanwhile.
     fs::path write(const std::stop_token& stop) {
+        name_origins(stop);
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs_of(all_plans()), stop);
         for (const Planned& planned : planned_) {
             const Profile profile = linked_profile(planned.profile_id);
@@ -109,6 +111,22 @@ private:
         std::ranges::sort(planned_, {}, &Planned::profile_id);
         for (const Planned& planned : planned_) record_origins(planned);
         return backup;
+    }
+
+    /// The plan knows what the releases are called, and the list shows the projects' titles.
+    void name_origins(const std::stop_token& stop) {
+        std::set<content::ProjectKey> projects;
+        for (const Planned& planned : planned_) {
+            for (const content::PackFileOrigin& file : planned.origins)
+                projects.emplace(file.source, file.projectId);
+        }
+        const auto titles = context_.content.lookup.titles_of(projects, stop);
+        for (Planned& planned : planned_) {
+            for (content::PackFileOrigin& file : planned.origins) {
+                if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
+                    file.title = title->second;
+            }
+        }
     }
 
     void record_origins(const Planned& planned) {

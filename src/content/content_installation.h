@@ -6,11 +6,11 @@
 #include "content/curseforge_files.h"
 #include "content/modrinth.h"
 #include "content/torvane_catalog.h"
+#include "ownership/content_index.h"
 #include "profiles/room.h"
 
 namespace content {
 
-struct ContentIndexEntry;
 struct ProfileContentItem;
 
 /// A file that has turned out to be a modpack. It is still to become a profile.
@@ -75,7 +75,7 @@ private:
     Offer modrinth_update(const ProfileContentItem& old, const std::string& version_id,
                           std::stop_token stop) const;
 
-    std::optional<Offer> offer_named(const ContentIndexEntry& entry, const GameFilter& game,
+    std::optional<Offer> offer_named(const ownership::ContentIndexEntry& entry, const GameFilter& game,
                                      std::stop_token stop) const;
 
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,

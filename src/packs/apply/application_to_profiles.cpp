@@ -57,7 +57,7 @@ private:
         std::string profile_id;
         Game game;
         ProfileApplyPlan plan;
-        std::vector<content::PackFileOrigin> origins;
+        std::vector<ownership::ContentIndexEntry> origins;
     };
 
     Profile linked_profile(const std::string& id) const {
@@ -117,12 +117,12 @@ private:
     void name_origins(const std::stop_token& stop) {
         std::set<content::ProjectKey> projects;
         for (const Planned& planned : planned_) {
-            for (const content::PackFileOrigin& file : planned.origins)
+            for (const auto& file : planned.origins)
                 projects.emplace(file.source, file.projectId);
         }
         const auto titles = context_.content.lookup.titles_of(projects, stop);
         for (Planned& planned : planned_) {
-            for (content::PackFileOrigin& file : planned.origins) {
+            for (auto& file : planned.origins) {
                 if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
                     file.title = title->second;
             }
@@ -132,8 +132,8 @@ private:
     void record_origins(const Planned& planned) {
         if (planned.origins.empty()) return;
         try {
-            content::ContentIndex(planned.plan.game, context_.base.clock, context_.base.log)
-                .index_pack_content(planned.origins);
+            ownership::ContentIndex(planned.plan.game, context_.base.clock, context_.base.log)
+                .record_content_index_entries(planned.origins);
         } catch (const Error& error) {
             report_.push_back("Katalogzuordnung für Profil " + planned.profile_id +
                               " konnte nicht gespeichert werden: " + error.what());

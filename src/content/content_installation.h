@@ -6,6 +6,7 @@
 #include "content/curseforge_files.h"
 #include "content/modrinth.h"
 #include "content/torvane_catalog.h"
+#include "ownership/content_index.h"
 #include "profiles/room.h"
 
 namespace content {
@@ -18,6 +19,7 @@ struct DownloadedModpack {
     std::string source;            // "modrinth", "curseforge"
     std::string projectId;
     std::string versionId; // on CurseForge the file's id
+    std::string versionDate;
 };
 using ImportModpack = std::function<void(const DownloadedModpack&, std::stop_token)>;
 
@@ -73,7 +75,7 @@ private:
     Offer modrinth_update(const ProfileContentItem& old, const std::string& version_id,
                           std::stop_token stop) const;
 
-    std::optional<Offer> offer_named(const ContentIndexEntry& entry, const GameFilter& game,
+    std::optional<Offer> offer_named(const ownership::ContentIndexEntry& entry, const GameFilter& game,
                                      std::stop_token stop) const;
 
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,

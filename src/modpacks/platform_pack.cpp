@@ -2,6 +2,7 @@
 
 #include "content/content_types.h"
 #include "content/curseforge_files.h"
+#include "core/http/public_address.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"
@@ -22,6 +23,7 @@ struct MrIndexFile {
     std::vector<std::string> downloads;
     std::map<std::string, std::string> hashes;
     std::optional<MrEnv> env;
+    json::OrUnknown<std::uint64_t> fileSize; // in bytes; 0 when it isn't told
 };
 
 /// modrinth.index.json
@@ -70,7 +72,8 @@ template <>
 struct json::Describe<MrIndexFile> {
     using R = MrIndexFile;
     static constexpr Field fields[] = {field<&R::path>(), field<&R::downloads>(),
-                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted()};
+                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted(),
+                                       field<&R::fileSize>().defaulted()};
     static constexpr Info info{"MrIndexFile", fields};
 };
 
@@ -150,6 +153,8 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     } else {
         file.target = *path + ending_of(file);
         file.url = std::move(entry.downloads.front());
+        with_prefix(file.name + ": ", [&] { http::ensure_public_download_address(file.url); });
+        if (const auto* size = std::get_if<std::uint64_t>(&entry.fileSize)) file.size = *size;
     }
     return file;
 }

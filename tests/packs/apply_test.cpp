@@ -17,6 +17,29 @@ protected:
         std::erase_if(files, [](const auto& file) { return file.first.ends_with("content-index.json"); });
         return files;
     }
+
+    /// Applies the pack, and goes on while the last of its files is on the way. Gives the application's
+    /// answer.
+    std::string apply_and_meanwhile(const std::function<void()>& body) {
+        // The plans of Anna and Ben are made by the time that a third profile needs a download of its own.
+        const std::string other = create_profile("Cleo", {{"loader", "quilt"}});
+        prepare("link_profile_to_sync_pack", {{"profileId", other}});
+        add_mod("alpha");
+        const std::string id = random_uuid();
+        publish({.id = id, .project = "alpha", .filename = "q.jar", .loaders = {"quilt"}});
+        std::promise<void> asked, released;
+        PretendedService slow(internet);
+        slow.answer(PretendedModrinth::cdn, "/data/" + id, [&](const PretendedRequest&) {
+            asked.set_value();
+            released.get_future().wait();
+            return PretendedAnswer{.body = jar_of(id)};
+        });
+        auto application = std::async(std::launch::async, [&] { return say("apply_prepared_pack"); });
+        asked.get_future().wait();
+        body();
+        released.set_value();
+        return application.get();
+    }
 };
 
 TEST_F(PackApplyTest, TellsItsStepsInOrderAndAsksForNothingTwice) {
@@ -206,25 +229,38 @@ TEST_F(PackApplyTest, ATemplateReplacesOnlyWhatNobodyHasChanged) {
 }
 
 TEST_F(PackApplyTest, DuringItsDownloadsNobodyWaitsAndAGameThatStartsIsNoticed) {
-    add_mod("alpha");
-    // Ben's plan is made by the time that the last profile needs a download of its own.
-    const std::string other = create_profile("Cleo", {{"loader", "quilt"}});
-    prepare("link_profile_to_sync_pack", {{"profileId", other}});
-    publish({.id = "Q", .project = "alpha", .filename = "q.jar", .loaders = {"quilt"}});
-    std::promise<void> asked, released;
-    PretendedService slow(internet);
-    slow.answer(PretendedModrinth::cdn, "/data/Q", [&](const PretendedRequest&) {
-        asked.set_value();
-        released.get_future().wait();
-        return PretendedAnswer{.body = jar_of("Q")};
-    });
+    std::shared_ptr<void> game;
+    EXPECT_EQ(apply_and_meanwhile([&] {
+                  EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
+                  game = start_game(ben);
+              }),
+              "Bitte Ben zuerst beenden");
+    EXPECT_EQ(both(), Files{});
+}
 
-    auto application = std::async(std::launch::async, [&] { return say("apply_prepared_pack"); });
-    asked.get_future().wait();
-    EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
-    const auto game = start_game(ben);
-    released.set_value();
-    EXPECT_EQ(application.get(), "Bitte Ben zuerst beenden");
+TEST_F(PackApplyTest, DuringItsDownloadsAnotherPackIsAppliedToTheSameProfile) {
+    add_data("options.txt", "fov:1\n", "merge");
+    put_file(anna_dir / "options.txt", "fov:0\nlang:de\nsound:1\n");
+    const std::string other =
+        run("create_sync_pack", {{"name", "Anderes"}, {"profileIds", Array{anna}}}).text_at("id");
+    EXPECT_THAT(apply_and_meanwhile([&] {
+                    std::string first = std::exchange(pack, other);
+                    EXPECT_THAT(say("get_prepared_pack"), StartsWith("{"));
+                    add_data("options.txt", "lang:en\n", "merge");
+                    apply();
+                    pack = std::move(first);
+                }),
+                StartsWith("Pack auf 3 Profil(e) angewendet."));
+    EXPECT_EQ(read_file(anna_dir / "options.txt"), "fov:1\nlang:en\nsound:1\n");
+}
+
+TEST_F(PackApplyTest, AProfileThatLeavesOrAPackThatGoesDuringTheDownloadsGetsNothing) {
+    const std::string refusal = "Pack Unser Pack wurde inzwischen geändert. Bitte erneut versuchen.";
+    EXPECT_EQ(apply_and_meanwhile([&] {
+                  prepare("unlink_profile_from_sync_pack", {{"profileId", ben}});
+              }),
+              refusal);
+    EXPECT_EQ(apply_and_meanwhile([&] { prepare("delete_sync_pack"); }), refusal);
     EXPECT_EQ(both(), Files{});
 }
 

@@ -76,7 +76,9 @@ TEST_F(PackDataTest, OneBadFileKeepsAllOut) {
     }
     EXPECT_EQ(on_pack("update_pack_data", {{"path", "a.txt"}, {"strategy", "keep"}}), "Datei fehlt");
     put_file(pack_dir / "data.json", R"({"schemaVersion":1,"entries":[],"more":1})");
-    EXPECT_THAT(say("apply_prepared_pack"), StartsWith("unknown field `more`"));
+    EXPECT_THAT(say("apply_prepared_pack"),
+                StartsWith("Pack Unser Pack: " + (pack_dir / "data.json").string() +
+                           " kann nicht gelesen werden: unknown field `more`"));
 }
 
 TEST_F(PackDataTest, EachStrategyIsPreviewedAndApplied) {

@@ -69,6 +69,15 @@ bool is_data_path(const std::string& path) {
 
 bool is_outfits(const DataEntry& entry) { return entry.category == "outfits"; }
 
+bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
+    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
+        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
+        if (launched_id) return false;
+        throw Error("Für gemeinsame Outfits bitte alle laufenden Minecraft-Profile beenden");
+    }
+    return true;
+}
+
 } // namespace
 
 Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
@@ -134,15 +143,6 @@ Notes leave_changed_templates(const Context& context, const std::vector<PackMod>
     return notes;
 }
 
-bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
-    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
-        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
-        if (launched_id) return false;
-        throw Error("Für gemeinsame Outfits bitte alle laufenden Minecraft-Profile beenden");
-    }
-    return true;
-}
-
 std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
                                                     const std::optional<std::string>& launched_id,
                                                     std::stop_token stop) {
@@ -151,7 +151,7 @@ std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, cons
     if (entries.empty() || !may_change_shared_outfits(context, launched_id)) return std::nullopt;
     const fs::path game_dir = context.settings.resolve_game_dir();
     ProfileApplyPlan plan =
-        begin_plan(game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
+        begin_plan(pack.folder, game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
     plan_pack_data_entries(context, pack.folder, entries, {}, plan, std::move(stop));
     return plan;
 }
@@ -163,7 +163,7 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
         const PackSource profile = resolve_pack_source(context, profile_id);
         const Game game{profile.game_version, profile.loader};
         lines.push_back("Profil " + profile_id + " · " + describe(game));
-        ProfileApplyPlan plan{profile.game_dir, {}, {}, {}};
+        ProfileApplyPlan plan{profile.game_dir, {}, {}, {}, {}};
         std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, stop),
                           std::back_inserter(lines));
     }

@@ -25,13 +25,11 @@ Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folde
 Notes leave_changed_templates(const Context& context, const std::vector<PackMod>& entries,
                               ProfileApplyPlan& plan, std::stop_token stop);
 
-/// All games share one file of outfits, in the main game directory. Nothing when the pack has none, or when
-/// may_change_shared_outfits says no.
+/// All games share one file of outfits, in the main game directory. Nothing when the pack has none. While a
+/// game runs or starts, a launch goes on without them, and all else is refused.
 std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
                                                     const std::optional<std::string>& launched_id,
                                                     std::stop_token stop);
-/// Not while a game runs or starts: a launch goes on without the outfits then, and all else is refused.
-bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id);
 
 /// What the data would do in each linked profile, as lines.
 std::string preview_pack_data(const Context& context, const std::string& pack_id, std::stop_token stop);

@@ -205,7 +205,7 @@ TargetStates check_profile_targets(const Context& context, const ProfileApplyPla
 }
 
 bool changes_anything(const Context& context, const ProfileApplyPlan& plan, std::stop_token stop) {
-    if (begin_plan(plan.game, plan.ownership).owned != plan.files) return true;
+    if (plan.recorded != plan.files) return true;
     return std::ranges::any_of(check_profile_targets(context, plan, std::move(stop)), [&](const auto& state) {
         return state.second != hash_in(plan.files, state.first);
     });

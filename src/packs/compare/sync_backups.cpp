@@ -133,6 +133,7 @@ void restore_profile(const fs::path& copy, const std::string& profile_name, cons
 
 SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_id,
                                 const std::string& profile_id, bool keep_local_copy, std::stop_token stop) {
+    const PackLinksLock links = context.store.lock_links(pack_id, stop);
     const SyncPack pack = context.store.find(pack_id);
     if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
     SyncUnlinkResult result;

@@ -36,6 +36,10 @@ std::vector<SyncPack>::iterator find_in(std::vector<SyncPack>& packs, const std:
     return found;
 }
 
+void check_id(const std::string& id) {
+    if (!is_uuid(id)) throw Error("Ungültige Pack-ID");
+}
+
 } // namespace
 
 std::string checked_pack_name(std::string_view name) {
@@ -87,17 +91,17 @@ OpenPack PackStore::open(const std::string& id, std::stop_token stop) {
 }
 
 std::optional<OpenPack> PackStore::open_if_listed(const std::string& id, std::stop_token stop) {
-    const PackFolder folder = folder_of(id);
-    PackStoreLock held = lock(std::move(stop));
-    for (SyncPack& pack : list()) {
-        if (pack.id == id) return OpenPack{std::move(held), std::move(pack), folder};
+    check_id(id);
+    PackStoreLock held = lock(id, std::move(stop));
+    for (const SyncPack& pack : list()) {
+        if (pack.id == id) return OpenPack{std::move(held), pack, folder_of(pack)};
     }
     return std::nullopt;
 }
 
-PackFolder PackStore::folder_of(const std::string& id) const {
-    if (!is_uuid(id)) throw Error("Ungültige Pack-ID");
-    return {prepared_packs_dir() / id, base_.digests};
+PackFolder PackStore::folder_of(const SyncPack& pack) const {
+    check_id(pack.id);
+    return {pack.name, prepared_packs_dir() / pack.id, base_.digests};
 }
 
 std::filesystem::path PackStore::prepared_packs_dir() const { return base_.data_dir / "prepared-packs"; }

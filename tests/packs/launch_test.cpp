@@ -112,6 +112,24 @@ TEST_F(PackLaunchTest, APackWithADamagedRecordIsPassedOverAndNamed) {
     }
 }
 
+TEST_F(PackLaunchTest, AConfigurationThatCannotBeMergedStaysAndOnlyTheButtonRefuses) {
+    add_data("config/a.json", R"({"a":1})", "merge");
+    put_file(cleo_dir / "config/a.json", "");
+    EXPECT_THAT(
+        say("apply_prepared_pack"),
+        StartsWith("Pack konnte nicht angewendet werden.\nPack: Unser Pack\nProfil: Cleo\nZiel: Minecraft "
+                   "1.20.4 / fabric\nPack-Eintrag: config/a.json\nSchritt: Dateien vorbereiten\n\n"
+                   "Ungültiges JSON: "));
+
+    const packs::Context& context = launcher().rooms().packs.context;
+    packs::apply_prepared_packs_on_launch(context, cleo, std::make_shared<packs::Platforms>(context.content),
+                                          {});
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+    EXPECT_EQ(read_file(cleo_dir / "config/a.json"), "");
+    EXPECT_THAT(read_file(data_dir / "logs/launcher.log"),
+                HasSubstr("Pack Unser Pack: config/a.json bleibt, wie es ist"));
+}
+
 TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {
     internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.status = 500});
     EXPECT_THAT(call_text("launch_game", player("cleo")), StartsWith("Pack konnte nicht angewendet werden."));

@@ -26,6 +26,10 @@ struct DirectoryNarrator final : Narrator {
         notes.push_back(entry.name + ": keine passende Version, übersprungen");
     }
 
+    void missing(const PackMod& entry, const std::string& title) override {
+        notes.push_back(title + ": keine passende Version, " + entry.name + " wird ohne übernommen");
+    }
+
     std::string text_of(Fault fault, const std::string& subject) const override {
         switch (fault) {
         case Fault::invalid_template:
@@ -62,12 +66,13 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     Platforms platforms(context.content);
     ContentPlanner planner(context, pack, platforms);
     DirectoryNarrator narrator;
-    const PackFileHashes content = planner.plan(game_dir, game, narrator, is_preview, stop).files;
+    const ContentPlan content = planner.plan(game_dir, game, narrator, is_preview, stop);
+    const CannotMerge refuse = refuse_to_merge(pack.folder, to_valid_utf8(game_dir.native()), game);
     const auto complete_plan = [&] {
         ProfileApplyPlan plan = begin_plan(pack.folder, game_dir, ownership_file(game_dir, pack_id));
-        plan.files = content;
+        plan.files = content.files_for(plan);
         narrator.add(plan_pack_data_entries(context, pack.folder, pack.folder.load_data_manifest().entries,
-                                            game, plan, stop));
+                                            game, plan, refuse, stop));
         narrator.add(leave_changed_templates(context, planner.entries(), plan, stop));
         check_profile_targets(context, plan, stop);
         return plan;

@@ -47,8 +47,7 @@ public:
 
 private:
     struct Planned {
-        std::string profile_id;
-        Game game;
+        Profile profile;
         fs::path game_dir;
         ContentPlan content;
         std::size_t notes; // which of notes_ are this profile's
@@ -72,16 +71,20 @@ private:
         // A directory has one ownership file, so of profiles that share it the last one counts.
         std::erase_if(planned_,
                       [&](const Planned& other) { return is_same_folder(other.game_dir, game_dir); });
-        planned_.push_back({profile.id, game_of(profile), game_dir, std::move(content), notes_.size() - 1});
+        planned_.push_back({profile, game_dir, std::move(content), notes_.size() - 1});
     }
 
     /// For what lies in the directory now, so its turn has to be held.
     void plan_data(Planned& planned, const std::stop_token& stop) {
         ProfileApplyPlan& plan = planned.plan;
         plan = begin_plan(pack_.folder, planned.game_dir, ownership_file(planned.game_dir, pack_.record.id));
-        plan.files = planned.content.files;
+        plan.files = planned.content.files_for(plan);
         Notes& notes = notes_[planned.notes];
-        add(notes, plan_pack_data_for_profile(context_, pack_.folder, planned.game, plan, stop));
+        const Game game = game_of(planned.profile);
+        const CannotMerge cannot_merge = launched_id_
+                                             ? keep_unmerged(context_, pack_.folder)
+                                             : refuse_to_merge(pack_.folder, planned.profile.name, game);
+        add(notes, plan_pack_data_for_profile(context_, pack_.folder, game, plan, cannot_merge, stop));
         add(notes, leave_changed_templates(context_, planner_.entries(), plan, stop));
         check_profile_targets(context_, plan, stop);
     }
@@ -121,7 +124,7 @@ private:
 
         tell(total_ - 1, "Sichern und anwenden");
         const fs::path backup = apply_pack_files_to_profiles(context_, pack_.folder, plans, stop);
-        std::ranges::sort(planned_, {}, &Planned::profile_id);
+        std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
         for (const Planned& planned : planned_) record_origins(planned);
         return backup;
     }
@@ -130,13 +133,13 @@ private:
         const std::vector<SyncPack> packs = context_.store.list();
         const auto pack = std::ranges::find(packs, pack_.record.id, &SyncPack::id);
         return pack != packs.end() && std::ranges::all_of(planned_, [&](const Planned& planned) {
-                   return pack->links(planned.profile_id);
+                   return pack->links(planned.profile.id);
                });
     }
 
     void check_profile(const Planned& planned) const {
-        const Profile profile = linked_profile(planned.profile_id);
-        if (game_of(profile) != planned.game ||
+        const Profile profile = linked_profile(planned.profile.id);
+        if (game_of(profile) != game_of(planned.profile) ||
             !is_same_folder(context_.profiles.resolve_profile_game_dir(profile), planned.game_dir))
             throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         if (const auto name = find_playing_in(context_, {planned.game_dir}, launched_id_))
@@ -149,7 +152,7 @@ private:
             content::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
                 .index_pack_content(planned.content.origins);
         } catch (const Error& error) {
-            notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile_id +
+            notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
                                             " konnte nicht gespeichert werden: " + error.what());
         }
     }
@@ -195,6 +198,12 @@ private:
                                 " gefunden. Unter Pack-Inhalt eine passende Alternative zuordnen.");
     }
 
+    void missing(const PackMod& entry, const std::string& title) override {
+        notes_.back().push_back("NICHT VERFÜGBAR: " + in_profile(title) +
+                                " — keine Veröffentlichung für Minecraft " + describe(game_of(profile_)) +
+                                " gefunden. " + entry.name + " wird ohne diese Abhängigkeit übernommen.");
+    }
+
     std::string text_of(Fault fault, const std::string& subject) const override {
         switch (fault) {
         case Fault::invalid_template: return "Ungültige lokale Packdatei";
@@ -211,11 +220,8 @@ private:
 
     std::string text_of_failure(const std::string& entry_name, const std::string& step,
                                 const std::string& cause) const override {
-        return "Pack konnte nicht angewendet werden.\nPack: " + pack_.record.name +
-               "\nProfil: " + profile_.name + "\nZiel: Minecraft " + describe(game_of(profile_)) +
-               "\nPack-Eintrag: " + entry_name + "\nSchritt: " + step + "\n\n" + cause +
-               "\n\nStatus: Die Vorbereitung wurde abgebrochen. Es wurden noch keine Profildateien "
-               "verändert.";
+        return format_preparation_failure(pack_.record.name, profile_.name, game_of(profile_), entry_name,
+                                          step, cause);
     }
 
     const Context& context_;

@@ -24,6 +24,7 @@ struct Decision {
     std::optional<std::string> replaced; // the hash of the file that is there
     std::optional<std::string> placed;   // nothing: that file stays
     std::string note;
+    std::optional<std::string> cannot_merge = {}; // why
 };
 
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
@@ -47,10 +48,14 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
     Decision decision;
     if (exists && (entry.strategy == "merge" || fits_options)) {
         const std::string current = read_file_capped(target, largest_file);
+        const std::string incoming = bytes ? *bytes : read_file_capped(stored, largest_file);
         decision.replaced = sha256_hex(current);
-        bytes = is_options ? merge_options(current, *bytes, same_version)
-                           : merge_json(entry.path, current,
-                                        bytes ? *bytes : read_file_capped(stored, largest_file));
+        try {
+            bytes = is_options ? merge_options(current, incoming, same_version)
+                               : merge_json(entry.path, current, incoming);
+        } catch (const Error& error) {
+            return {{}, {}, kept_note(entry.path), error.what()};
+        }
     } else if (exists) {
         decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
     }
@@ -82,7 +87,7 @@ bool may_change_shared_outfits(const Context& context, const std::optional<std::
 
 Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
-                             std::stop_token stop) {
+                             const CannotMerge& cannot_merge, std::stop_token stop) {
     std::set<std::string> claimed;
     for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
     const WorkAhead<Decision> decisions(
@@ -102,6 +107,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
         if (!claimed.insert(to_lower_ascii(entry.path)).second)
             throw Error("Mehrere Packquellen beanspruchen " + entry.path);
         const Decision decision = decisions.take(index, stop);
+        if (decision.cannot_merge) cannot_merge(entry.path, *decision.cannot_merge);
         if (decision.replaced) plan.owned[entry.path] = *decision.replaced;
         if (decision.placed)
             plan.files[entry.path] = *decision.placed;
@@ -113,14 +119,15 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
 }
 
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, std::stop_token stop) {
+                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
     std::erase_if(entries, is_outfits);
     // What is still in the pack is taken over again below.
     std::erase_if(plan.owned, [&](const auto& owned) {
         return is_data_path(owned.first) && !plan.files.contains(owned.first);
     });
-    return plan_pack_data_entries(context, folder, entries, game, plan, std::move(stop));
+    return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 
 Notes leave_changed_templates(const Context& context, const std::vector<PackMod>& entries,
@@ -143,6 +150,30 @@ Notes leave_changed_templates(const Context& context, const std::vector<PackMod>
     return notes;
 }
 
+std::string format_preparation_failure(const std::string& pack_name, const std::string& profile_name,
+                                       const Game& game, const std::string& entry_name,
+                                       const std::string& step, const std::string& cause) {
+    return "Pack konnte nicht angewendet werden.\nPack: " + pack_name + "\nProfil: " + profile_name +
+           "\nZiel: Minecraft " + describe(game) + "\nPack-Eintrag: " + entry_name + "\nSchritt: " + step +
+           "\n\n" + cause +
+           "\n\nStatus: Die Vorbereitung wurde abgebrochen. Es wurden noch keine Profildateien verändert.";
+}
+
+CannotMerge refuse_to_merge(const PackFolder& folder, const std::string& profile_name, const Game& game) {
+    return [pack_name = folder.name, profile_name, game](const std::string& path, const std::string& cause) {
+        throw Error(
+            format_preparation_failure(pack_name, profile_name, game, path, "Dateien vorbereiten", cause));
+    };
+}
+
+CannotMerge keep_unmerged(const Context& context, const PackFolder& folder) {
+    return [&context, pack_name = folder.name](const std::string& path, const std::string& cause) {
+        context.base.log.write_diagnostic_log("packs", "Pack " + pack_name + ": " + path +
+                                                           " bleibt, wie es ist, weil es sich nicht " +
+                                                           "zusammenführen lässt: " + cause);
+    };
+}
+
 std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
                                                     const std::optional<std::string>& launched_id,
                                                     std::stop_token stop) {
@@ -152,7 +183,10 @@ std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, cons
     const fs::path game_dir = context.settings.resolve_game_dir();
     ProfileApplyPlan plan =
         begin_plan(pack.folder, game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
-    plan_pack_data_entries(context, pack.folder, entries, {}, plan, std::move(stop));
+    const CannotMerge cannot_merge =
+        launched_id ? keep_unmerged(context, pack.folder)
+                    : refuse_to_merge(pack.folder, "Gemeinsame Outfits", {"alle Versionen", "alle Loader"});
+    plan_pack_data_entries(context, pack.folder, entries, {}, plan, cannot_merge, std::move(stop));
     return plan;
 }
 
@@ -164,7 +198,9 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
         const Game game{profile.game_version, profile.loader};
         lines.push_back("Profil " + profile_id + " · " + describe(game));
         ProfileApplyPlan plan{profile.game_dir, {}, {}, {}, {}};
-        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, stop),
+        const CannotMerge refuse = refuse_to_merge(
+            pack.folder, context.profiles.find_profile_with_game_dir(profile_id).profile.name, game);
+        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, refuse, stop),
                           std::back_inserter(lines));
     }
     if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {

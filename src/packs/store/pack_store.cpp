@@ -1,5 +1,6 @@
 #include "packs/store/pack_store.h"
 
+#include "core/files/entry_by_entry.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "platform/foundation.h"
@@ -9,6 +10,7 @@ namespace {
 struct SyncPackStore {
     std::uint32_t schema_version = 1;
     std::vector<packs::SyncPack> packs;
+    UnreadEntries unread_packs;
 };
 
 void take_as_current(SyncPackStore& store) { store.schema_version = 1; }
@@ -19,7 +21,7 @@ template <>
 struct json::Describe<SyncPackStore> {
     using R = SyncPackStore;
     static constexpr Field fields[] = {field<&R::schema_version>().defaulted(),
-                                       field<&R::packs>().defaulted()};
+                                       entry_by_entry<&R::packs, &R::unread_packs>().defaulted()};
     static constexpr Info info = Info{"SyncPackStore", fields}.converted_by<take_as_current>();
 };
 

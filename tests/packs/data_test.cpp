@@ -116,6 +116,27 @@ TEST_F(PackDataTest, EachStrategyIsPreviewedAndApplied) {
     EXPECT_EQ(say("apply_prepared_pack"), "Beschädigte Packdatei: config/kept.toml");
 }
 
+TEST_F(PackDataTest, WhatBelongsToTheInstallationAndWhatSaysTheSameStays) {
+    const std::string preferences = "config/torvane_core/preferences.json", other = "config/other.json";
+    const std::string own = R"({"settings":{"hud":1,"keys.key.torvane_physics.a":"K","physics.g":2}})";
+    const std::string pack_file = R"({"settings":{"hud":3,"physics.g":9}})";
+    for (const char* strategy : {"replace", "merge"}) {
+        for (const std::string& path : {preferences, other}) {
+            put_file(anna_dir / path, own);
+            add_data(path, pack_file, strategy);
+        }
+        put_file(anna_dir / "options.txt", "sound:1\nfov:2\n");
+        add_data("options.txt", "fov:2\nsound:1\n", strategy);
+        apply();
+        EXPECT_EQ(json::parse(read_file(anna_dir / preferences)),
+                  json::parse(R"({"settings":{"hud":3,"keys.key.torvane_physics.a":"K","physics.g":2}})"))
+            << strategy;
+        EXPECT_EQ(*json::parse(read_file(anna_dir / other)).find("settings")->find("physics.g"), 9)
+            << "somebody else's setting is the pack's";
+        EXPECT_EQ(read_file(anna_dir / "options.txt"), "sound:1\nfov:2\n");
+    }
+}
+
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {
     const fs::path main_dir = run("get_settings").text_at("gameDir");
     add_data(outfits, R"({"version":1,"outfits":[{"name":"Neu"}]})", "merge");

@@ -45,21 +45,27 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
     const bool is_options = entry.path == "options.txt",
                same_version = entry.gameVersion == game.game_version;
     const bool fits_options = exists && is_options && !same_version;
+    const bool merges = exists && (entry.strategy == "merge" || fits_options),
+               is_looked_into = bytes.has_value();
     Decision decision;
-    if (exists && (entry.strategy == "merge" || fits_options)) {
+    if (merges || (exists && is_looked_into)) {
         const std::string current = read_file_capped(target, largest_file);
-        const std::string incoming = bytes ? *bytes : read_file_capped(stored, largest_file);
         decision.replaced = sha256_hex(current);
+        if (!bytes) bytes = read_file_capped(stored, largest_file);
         try {
-            bytes = is_options ? merge_options(current, incoming, same_version)
-                               : merge_json(entry.path, current, incoming);
+            if (merges)
+                bytes = is_options ? merge_options(current, *bytes, same_version)
+                                   : merge_json(entry.path, current, *bytes);
         } catch (const Error& error) {
             return {{}, {}, kept_note(entry.path), error.what()};
         }
+        if (is_looked_into && entry.path.ends_with(".json"))
+            bytes = with_settings_of_installation(current, *bytes);
+        if (says_the_same(entry.path, current, *bytes)) decision.placed = decision.replaced;
     } else if (exists) {
         decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
     }
-    decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
+    if (!decision.placed) decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
     decision.note = entry.path + ": " +
                     (fits_options ? "bekannte Zieloptionen zusammenführen (Zielversion bleibt erhalten)"
                      : entry.strategy == "merge" ? "zusammenführen"

@@ -187,8 +187,8 @@ std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, cons
     std::erase_if(entries, std::not_fn(is_outfits));
     if (entries.empty() || !may_change_shared_outfits(context, launched_id)) return std::nullopt;
     const fs::path game_dir = context.settings.resolve_game_dir();
-    ProfileApplyPlan plan =
-        begin_plan(pack.folder, game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
+    ProfileApplyPlan plan = begin_plan(
+        pack.folder, game_dir, game_dir / (std::string(outfits_ownership_prefix) + pack.record.id + ".json"));
     const CannotMerge cannot_merge =
         launched_id ? keep_unmerged(context, pack.folder)
                     : refuse_to_merge(pack.folder, "Gemeinsame Outfits", {"alle Versionen", "alle Loader"});

@@ -25,6 +25,8 @@ struct ProfileApplyPlan {
     PackFileHashes files;    // what is to lie there afterwards; the contents are in the pack's store
 };
 
+/// In the main game directory; the pack's id and ".json" follow.
+inline constexpr std::string_view outfits_ownership_prefix = ".torvane-outfit-pack-";
 std::filesystem::path ownership_file(const std::filesystem::path& game_dir, const std::string& pack_id);
 
 /// A plan without files yet, which owns what the ownership file says.

@@ -370,6 +370,11 @@ TEST_F(PackApplyTest, AFreeDirectoryIsPreviewedAppliedAndUndone) {
     EXPECT_EQ(undo(answer.substr(answer.size() - 36)), undone);
     EXPECT_EQ(files_below(directory), Names{});
 
+    to_directory({});
+    prepare("update_pack_data", {{"path", "servers.dat"}});
+    to_directory({});
+    EXPECT_EQ(read_file(directory / "servers.dat"), "pack") << "data that leaves the pack is the player's";
+
     prepare("set_prepared_mod_options", {{"key", "modrinth:gone"}, {"enabled", true}, {"required", true}});
     EXPECT_EQ(to_directory({}), "Pflichtinhalt gone ist nicht verfuegbar");
     put_file(anna_dir / "options.txt");

@@ -137,6 +137,27 @@ TEST_F(PackDataTest, WhatBelongsToTheInstallationAndWhatSaysTheSameStays) {
     }
 }
 
+TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
+    const auto add_world = [&](const char* strategy) {
+        for (const char* file : {"level.dat", "region/r.mca"})
+            add_data("saves/Insel/" + std::string(file), "pack", strategy);
+    };
+    add_world("keep");
+    const fs::path world = anna_dir / "saves/Insel";
+    const Files players{{"level.dat", "mine"}, {"data/token:1.jar", "mine"}},
+        packs{{"level.dat", "pack"}, {"region/r.mca", "pack"}};
+    for (const auto& [path, content] : players) put_file(world / path, content);
+    apply();
+    EXPECT_EQ(contents_below(world), players);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
+
+    add_world("replace");
+    const std::string backup = apply();
+    EXPECT_EQ(contents_below(world), packs);
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(world), players);
+}
+
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {
     const fs::path main_dir = run("get_settings").text_at("gameDir");
     add_data(outfits, R"({"version":1,"outfits":[{"name":"Neu"}]})", "merge");

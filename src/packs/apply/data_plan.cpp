@@ -3,6 +3,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/transaction.h"
+#include "packs/compare/category_scan.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/data/data_validation.h"
@@ -20,6 +21,43 @@ namespace {
 
 std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
 
+/// The pack's worlds that the directory has already. Regions and players of two worlds don't fit together: so
+/// one stays as it is, or goes whole.
+struct PresentWorlds {
+    std::set<std::string> kept;
+    PackFileHashes replaced; // all their files
+};
+
+PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry>& entries,
+                             const fs::path& game_dir, const CannotMerge& cannot_merge,
+                             const std::stop_token& stop) {
+    std::map<std::string, bool> keeps;
+    for (const DataEntry& entry : entries) {
+        const std::string world = world_of(entry.path);
+        if (world.empty() || !path_exists(game_dir / world, Links::followed)) continue;
+        bool& kept = keeps.emplace(world, true).first->second;
+        kept = kept && entry.strategy == "keep";
+    }
+    PresentWorlds worlds;
+    for (const auto& [world, kept] : keeps) {
+        try {
+            if (!kept) {
+                TargetStates files;
+                for (const FolderEntry& file :
+                     list_files_recursive(game_dir / world, Unreadable::refused, stop).files)
+                    files.emplace(world + file.name, std::nullopt);
+                for (const auto& [path, hash] : states_of(context, game_dir, files, stop))
+                    worlds.replaced[path] = hash.value_or("");
+                continue;
+            }
+        } catch (const Error& error) {
+            cannot_merge(world, error.what());
+        }
+        worlds.kept.insert(world);
+    }
+    return worlds;
+}
+
 struct Decision {
     std::optional<std::string> replaced; // the hash of the file that is there
     std::optional<std::string> placed;   // nothing: that file stays
@@ -28,7 +66,7 @@ struct Decision {
 };
 
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
-                const fs::path& game_dir, const std::stop_token& stop) {
+                const fs::path& game_dir, const PresentWorlds& worlds, const std::stop_token& stop) {
     const fs::path target = game_dir / entry.path, stored = store.path_of(entry.hash);
     context.base.folders.ensure_path_not_linked(target);
     if (const Digests found = digest_capped(context.base.digests, stored, stop);
@@ -40,13 +78,13 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
         bytes = validate_pack_data_file(entry.path, read_file_capped(stored, largest_file));
 
     const bool exists = path_exists(target, Links::followed);
-    if (exists && entry.strategy == "keep") return {{}, {}, kept_note(entry.path)};
+    const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
+    if (worlds.kept.contains(world) || (exists && strategy == "keep")) return {{}, {}, kept_note(entry.path)};
 
     const bool is_options = entry.path == "options.txt",
                same_version = entry.gameVersion == game.game_version;
     const bool fits_options = exists && is_options && !same_version;
-    const bool merges = exists && (entry.strategy == "merge" || fits_options),
-               is_looked_into = bytes.has_value();
+    const bool merges = exists && (strategy == "merge" || fits_options), is_looked_into = bytes.has_value();
     Decision decision;
     if (merges || (exists && is_looked_into)) {
         const std::string current = read_file_capped(target, largest_file);
@@ -68,8 +106,8 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
     if (!decision.placed) decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
     decision.note = entry.path + ": " +
                     (fits_options ? "bekannte Zieloptionen zusammenführen (Zielversion bleibt erhalten)"
-                     : entry.strategy == "merge" ? "zusammenführen"
-                                                 : "übernehmen");
+                     : strategy == "merge" ? "zusammenführen"
+                                           : "übernehmen");
     return decision;
 }
 
@@ -94,11 +132,17 @@ bool may_change_shared_outfits(const Context& context, const std::optional<std::
 Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
                              const CannotMerge& cannot_merge, std::stop_token stop) {
+    // Data that has left the pack stays, as the player's; what is still in it is taken over again below.
+    std::erase_if(plan.owned, [&](const auto& owned) {
+        return is_data_path(owned.first) && !plan.files.contains(owned.first);
+    });
     std::set<std::string> claimed;
     for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
+    const PresentWorlds worlds = look_at_worlds(context, entries, plan.game, cannot_merge, stop);
+    for (const auto& [path, hash] : worlds.replaced) plan.owned[path] = hash;
     const WorkAhead<Decision> decisions(
         entries.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
-            return decide(context, folder.files, entries[index], game, plan.game, inner);
+            return decide(context, folder.files, entries[index], game, plan.game, worlds, inner);
         });
 
     Notes notes;
@@ -129,10 +173,6 @@ Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folde
                                  std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
     std::erase_if(entries, is_outfits);
-    // What is still in the pack is taken over again below.
-    std::erase_if(plan.owned, [&](const auto& owned) {
-        return is_data_path(owned.first) && !plan.files.contains(owned.first);
-    });
     return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 

@@ -14,12 +14,13 @@ using Notes = std::vector<std::string>;
 /// Hears of a file that can't be merged, and of the cause. It throws, or the file that is there stays.
 using CannotMerge = std::function<void(const std::string& path, const std::string& cause)>;
 
-/// Adds the entries to the plan. After an error the plan is of no use.
+/// Adds the entries to the plan. A data file that has left the pack stays in the directory, as the player's.
+/// After an error the plan is of no use.
 Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
                              const CannotMerge& cannot_merge, std::stop_token stop);
 
-/// All entries but the outfits. A data file that has left the pack stays in the profile, as the player's.
+/// All entries but the outfits.
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
                                  ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
                                  std::stop_token stop);

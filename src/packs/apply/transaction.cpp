@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/names.h"
 #include "core/text/text.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
@@ -40,7 +41,10 @@ UndoTarget describe_change(const Context& context, const ContentStore& store, co
 
 TargetState state_of_target(const Context& context, const fs::path& game_dir, const std::string& path,
                             std::stop_token stop) {
-    check_content_entry_path(path);
+    if (world_of(path).empty())
+        check_content_entry_path(path);
+    else if (!stays_inside(path))
+        throw Error(std::string(unsafe_relative_path));
     const fs::path target = game_dir / path;
     context.base.folders.ensure_path_not_linked(target);
     if (!path_exists(target, Links::followed)) return std::nullopt;

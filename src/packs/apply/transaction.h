@@ -7,7 +7,8 @@
 
 namespace packs {
 
-/// Refuses a path that no pack may hold, and one with a link on its way.
+/// Refuses a path that no pack may hold, and one with a link on its way. In a world any file may lie: it goes
+/// whole when the pack's takes its place.
 TargetState state_of_target(const Context& context, const std::filesystem::path& game_dir,
                             const std::string& path, std::stop_token stop);
 /// Of all paths that the given states name.

@@ -56,14 +56,14 @@ public:
     }
 
 private:
-    /// Those that something would be done to, as "saves/<name>/".
+    /// Those that something would be done to.
     std::set<std::string> worlds() const {
         std::set<std::string> worlds;
         for (const auto& [path, state] : target_.before) {
-            const std::size_t end = path.starts_with("saves/") ? path.find('/', 6) : path.npos;
-            if (end != path.npos && (wanted_.at(path) != current_.at(path) || changed_.contains(path)))
-                worlds.insert(path.substr(0, end + 1));
+            if (wanted_.at(path) != current_.at(path) || changed_.contains(path))
+                worlds.insert(world_of(path));
         }
+        worlds.erase("");
         return worlds;
     }
 

@@ -26,8 +26,8 @@ class PackStore {
 public:
     explicit PackStore(Foundation& base) : base_(base) {}
 
-    /// In the order in which they were added; none when the list is missing or damaged. An entry that can't be
-    /// read is left out, and stays in the file.
+    /// In the order in which they were added; none when the list is missing or damaged. An entry that can't
+    /// be read is left out, and stays in the file.
     std::vector<SyncPack> list() const;
     /// Throws "Sync-Pack '<id>' nicht gefunden", as the next two do.
     SyncPack find(const std::string& id) const;

@@ -149,8 +149,8 @@ private:
     void record_origins(const Planned& planned) {
         if (planned.content.origins.empty()) return;
         try {
-            content::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
-                .index_pack_content(planned.content.origins);
+            ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
+                .record_content_index_entries(planned.content.origins);
         } catch (const Error& error) {
             notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
                                             " konnte nicht gespeichert werden: " + error.what());

@@ -70,8 +70,14 @@ private:
             throw Error(narrator_.text_of(Fault::two_files, path));
         plan_.files[path] = file.hash;
         if (file.source != "legacy")
-            plan_.origins.push_back(
-                {file.source, file.project_id, file.title, file.file_name, file.content_type});
+            plan_.origins.push_back({file.file_name,
+                                     content_type_folder(file.content_type),
+                                     file.source,
+                                     file.project_id,
+                                     file.title,
+                                     {},
+                                     {},
+                                     file.content_type});
     }
 
     ContentPlan plan_;

@@ -3,7 +3,7 @@
 // directories go the same way and differ in how it is told.
 #pragma once
 
-#include "content/content_index.h"
+#include "ownership/content_index.h"
 #include "packs/apply/plan.h"
 #include "packs/resolve/entry_files.h"
 #include "packs/store/pack_store.h"
@@ -45,7 +45,7 @@ struct ContentPlan {
     PackFileHashes files;
     /// Of entries that have no release any more. What the pack has placed of these stays.
     PackFileHashes last_files;
-    std::vector<content::PackFileOrigin> origins; // for the content index
+    std::vector<ownership::ContentIndexEntry> origins; // for the content index
 
     /// All files for a directory, as its plan was begun.
     PackFileHashes files_for(const ProfileApplyPlan& plan) const;

@@ -4,6 +4,7 @@
 #include "launch/command_line.h"
 #include "launch/game_dir_files.h"
 #include "launch/hooks.h"
+#include "platform/utf8_locale.h"
 
 namespace {
 
@@ -77,6 +78,9 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     return options;
 }
 
+    const auto is_chosen = [&](const char* name) { return choices.variables.contains(name); };
+    if (!is_chosen("LC_ALL") && !is_chosen("LC_CTYPE") && !is_chosen("LANG"))
+        ensure_utf8_locale(options.variables);
 LaunchedGame GameLaunch::start(const LaunchRequest& request, const std::string& version_id,
                                const Process::Options& options, StartedGame started) {
     const Profile& profile = request.profile;

@@ -269,7 +269,8 @@ TEST(OptionsTxt, ChangesNothingElse) {
     write_options_txt(folder, choices);
     EXPECT_EQ(read_file(file), "\nlang:de_de\n" + set + "narrator:0\n");
 
-    write_file_atomic(file, "lang:\xff");
-    EXPECT_THROW(write_options_txt(folder, choices), Error);
-    EXPECT_EQ(read_file(file), "lang:\xff");
+    // An old Windows has written it.
+    write_file_atomic(file, "lang:\xff\nnarrator:1");
+    write_options_txt(folder, choices);
+    EXPECT_EQ(read_file(file), "lang:\xff\n" + set + "narrator:0\n");
 }

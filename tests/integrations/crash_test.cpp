@@ -182,3 +182,6 @@ TEST_F(CrashTest, NoTokenIsUploadedThatIsHeldOrWasGivenToAGame) {
     run("upload_log_by_filename", {{"profileId", id}, {"filename", "latest.log"}});
     EXPECT_EQ(last_upload(internet), expected);
 }
+    // One from before the last renewal is known by nothing but its form.
+    text += R"({"accessToken":"eyJraWQiOiIx.eyJzdWIiOiIy.c2ln-bmF_dHVyZQ"} eyJust a word.)";
+    expected += R"({"accessToken":"[REDACTED]"} eyJust a word.)";

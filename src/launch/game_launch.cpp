@@ -14,9 +14,11 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
                        const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-                       GameWatch& watch, Events& events, const Clock& clock, const Environment& environment)
+                       const Vault& vault, GameWatch& watch, Events& events, const Clock& clock,
+                       const Environment& environment)
     : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
-      tokens_(tokens), watch_(watch), events_(events), clock_(clock), environment_(environment) {}
+      tokens_(tokens), vault_(vault), watch_(watch), events_(events), clock_(clock),
+      environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
     const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
@@ -33,6 +35,10 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     write_options_txt(game_dir, choices);
 
     StartedGame started;
+    // The player may have signed out since his session was checked: a hook or a download takes its time.
+    if (!find_stored_microsoft_account(vault_.load_vault(), request.uuid))
+        throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
+
     started.log = game.log;
     started.game_dir = game_dir;
     started.post_exit_hook = choices.post_exit_hook;

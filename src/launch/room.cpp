@@ -9,7 +9,7 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
     : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
             base.clock, base.environment),
       game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
-           profiles.tokens, watch, base.events, base.clock, base.environment),
+           profiles.tokens, accounts.vault, watch, base.events, base.clock, base.environment),
       content_before_launch(base, content, modpacks.context, packs.context),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,

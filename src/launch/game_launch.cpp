@@ -30,15 +30,16 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
+    watch_.wait_for_post_exit_hook(game_dir, stop);
     run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
     emotes_.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);
 
-    StartedGame started;
     // The player may have signed out since his session was checked: a hook or a download takes its time.
     if (!find_stored_microsoft_account(vault_.load_vault(), request.uuid))
         throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
 
+    StartedGame started;
     started.log = game.log;
     started.game_dir = game_dir;
     started.post_exit_hook = choices.post_exit_hook;
@@ -77,6 +78,9 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     options.arguments.push_back(game.java.path);
     options.folder = game_dir;
     options.variables = environment_.variables;
+    const auto is_chosen = [&](const char* name) { return choices.variables.contains(name); };
+    if (!is_chosen("LC_ALL") && !is_chosen("LC_CTYPE") && !is_chosen("LANG"))
+        ensure_utf8_locale(options.variables);
     for (const auto& [name, value] : choices.variables) options.variables.insert_or_assign(name, value);
     for (const char* name : {bridge::port_variable, bridge::capability_variable})
         options.variables.erase(name);
@@ -84,9 +88,6 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     return options;
 }
 
-    const auto is_chosen = [&](const char* name) { return choices.variables.contains(name); };
-    if (!is_chosen("LC_ALL") && !is_chosen("LC_CTYPE") && !is_chosen("LANG"))
-        ensure_utf8_locale(options.variables);
 LaunchedGame GameLaunch::start(const LaunchRequest& request, const std::string& version_id,
                                const Process::Options& options, StartedGame started) {
     const Profile& profile = request.profile;

@@ -100,7 +100,9 @@ http::Response Analytics::ask_service(const std::string& method, const json::Val
         if (active && !active->accessToken.empty())
             request.headers.emplace_back("Authorization", "Bearer " + active->accessToken);
     });
-    const http::Client client{.time_limit = std::chrono::seconds(10), .user_agent = "TorvaneLauncher/1.0"};
+    const http::Client client{.time_limit = std::chrono::seconds(10),
+                              .user_agent = "TorvaneLauncher/1.0",
+                              .counted_as = "analytics:"};
     return base_.web.send_guarded_request(client, request, stop);
 }
 

@@ -23,8 +23,10 @@ LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
     // Whoever asks the social backend for something renews a session that is about to run out.
-    const auto social_profile = run_apart(
-        tasks_, [this](std::stop_token quitting) { return social_.fetch_my_social_profile(quitting); });
+    // The player doesn't wait until a pause of the backend is over.
+    const auto social_profile = run_apart(tasks_, [this](std::stop_token quitting) {
+        return social_.fetch_my_social_profile(quitting, http::Admission::awaited_unless_paused);
+    });
     const auto social_profile_due = std::chrono::steady_clock::now() + 15s;
     const Account chosen = select_launch_account(wish);
     const cosmetics::Equipment::Refresh worn = ask_what_is_worn(chosen);

@@ -134,8 +134,8 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
     request.headers.emplace_back("Authorization", "Bearer " + access_token);
     constexpr const char* network_failure = "Netzwerkfehler: ";
     try {
-        return admission == http::Admission::awaited ? send_in_turn(request, stop)
-                                                     : web_.send_guarded_request(client, request, stop);
+        return admission == http::Admission::refused ? web_.send_guarded_request(client, request, stop)
+                                                     : send_in_turn(request, stop, admission);
     } catch (const http::Unanswered& failure) {
         throw http::Unanswered(network_failure + std::string(failure.what()));
     } catch (const Error& error) {
@@ -145,7 +145,8 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
 
 /// When a request times out, the equal ones that waited behind it fail with it. Otherwise the last of twenty
 /// would wait for twenty time limits.
-http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_token stop) {
+http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_token stop,
+                                       http::Admission admission) {
     const auto arrival = std::chrono::steady_clock::now();
     const OneAtATime::Turn turn = awaited_.wait_for(request.url, stop);
     {
@@ -155,7 +156,7 @@ http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_t
             throw http::TimedOut(latest->second.text);
     }
     try {
-        return web_.send_guarded_request(client, request, stop, http::Admission::awaited);
+        return web_.send_guarded_request(client, request, stop, admission);
     } catch (const http::TimedOut& error) {
         std::lock_guard lock(time_outs_mutex_);
         time_outs_[request.url] = {std::chrono::steady_clock::now(), error.what()};

@@ -97,7 +97,8 @@ private:
                                             std::stop_token stop, http::Admission admission);
     http::Response send_as(const std::string& access_token, http::Request request, std::stop_token stop,
                            http::Admission admission = http::Admission::refused);
-    http::Response send_in_turn(const http::Request& request, std::stop_token stop);
+    http::Response send_in_turn(const http::Request& request, std::stop_token stop,
+                                http::Admission admission);
 
     template <class T>
     static T read_data(http::Response response) {

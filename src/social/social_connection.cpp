@@ -29,8 +29,8 @@ void SocialConnection::ensure_social_connected(std::stop_token stop) {
     if (!session_.social_access_token()) connect_social_session(std::move(stop));
 }
 
-SocialProfile SocialConnection::fetch_my_social_profile(std::stop_token stop) {
-    return api_.get<SocialProfile>("/users/@me", std::move(stop), http::Admission::awaited);
+SocialProfile SocialConnection::fetch_my_social_profile(std::stop_token stop, http::Admission admission) {
+    return api_.get<SocialProfile>("/users/@me", std::move(stop), admission);
 }
 
 void SocialConnection::disconnect_social_session(std::stop_token stop) {

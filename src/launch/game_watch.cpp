@@ -302,11 +302,5 @@ void GameWatch::run_post_exit_hook(const StartedGame& game, std::stop_token stop
 
 /// Friends see the game that was started last.
 void GameWatch::update_presence_after_exit(std::stop_token stop) {
-    const std::vector<GameInstance> games = running_.list_running_games();
-    if (games.empty()) {
-        social_.clear_playing_activity(stop);
-    } else {
-        const GameInstance& latest = games.back();
-        activity_.set_playing_activity(latest.profileName, latest.minecraft_version, latest.onServer);
-    }
+    if (!activity_.tell_latest_game()) social_.clear_playing_activity(stop);
 }

@@ -84,7 +84,7 @@ void LoaderInstallation::install_from_service(const Profile& profile, std::stop_
         answer = fetch_loader_text(web_, profile.loader,
                                    "/" + percent_encode(profile.version) + "/" +
                                        percent_encode(*profile.loaderVersion) + "/profile/json",
-                                   stop);
+                                   time_for_loader_record, stop);
         loader.libraries = read_libraries(answer);
     }
     const std::vector<GameLibrary> libraries = collect_libraries(loader, nullptr, folders);

@@ -220,6 +220,23 @@ TEST_F(ConnectedLaunchTest, TheEndOfTheMakersSessionKeepsNobodyFromPlaying) {
     call("kill_game");
 }
 
+TEST_F(LaunchTest, JoinsNoWorldThatTheGameBeforeWasRestartedFor) {
+    const std::filesystem::path dir = game_dir(create_profile("p"));
+    const std::pair<std::string, bool> files[] = {
+        {R"({"autoJoin":true,"joinCode":"c","sessionId":"s"})", false},
+        {"", false}, // the restart was cut short
+        // The page's, for this start.
+        {R"({"autoJoin":true,"joinCode":"c","relayOtp":"","sessionId":"s"})", true},
+    };
+    for (const auto& [relay, stays] : files) {
+        put_file(dir / ".torvane/relay-session.json", relay);
+        put_file(dir / "end", "0");
+        EXPECT_TRUE(call("launch_game", player("anna")).find("pid"));
+        launcher().wait_for_work();
+        EXPECT_EQ(std::filesystem::exists(dir / ".torvane/relay-session.json"), stays) << relay;
+    }
+}
+
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
     sign_in("ben");
     create_profile("p");

@@ -135,12 +135,12 @@ private:
     void name_origins(const std::stop_token& stop) {
         std::set<content::ProjectKey> projects;
         for (const Planned& planned : planned_) {
-            for (const auto& file : planned.origins)
+            for (const auto& file : planned.content.origins)
                 projects.emplace(file.source, file.projectId);
         }
         const auto titles = context_.content.lookup.titles_of(projects, stop);
         for (Planned& planned : planned_) {
-            for (auto& file : planned.origins) {
+            for (auto& file : planned.content.origins) {
                 if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
                     file.title = title->second;
             }

@@ -193,12 +193,18 @@ TEST_F(ConnectedLaunchTest, FriendsSeeTheGameAndItKnowsThem) {
     EXPECT_TRUE(session.text_at("jwt").starts_with("access-token-"));
 
     const auto told = [&] { return internet.requests(social_host, "/api/me/activity"); };
-    for (int i = 0; i < 1000 && told().empty(); ++i) sleep_for(std::chrono::milliseconds(10), {});
-    ASSERT_EQ(told().size(), 1u);
-    EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    for (const bool is_opened_again : {false, true}) {
+        if (is_opened_again) {
+            quit();
+            internet.forget_requests();
+            launcher().resume_activity();
+        }
+        ASSERT_TRUE(eventually([&] { return !told().empty(); }));
+        ASSERT_EQ(told().size(), 1u);
+        EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    }
     call("kill_game");
-    launcher().wait_for_work();
-    EXPECT_EQ(told().back().method, "DELETE");
+    EXPECT_TRUE(eventually([&] { return told().back().method == "DELETE"; }));
 }
 
 TEST_F(ConnectedLaunchTest, TheEndOfTheMakersSessionKeepsNobodyFromPlaying) {

@@ -293,15 +293,25 @@ TEST_F(LaunchTest, NobodyPlaysWhoHasSignedOutMeanwhile) {
 }
 
 TEST_F(LaunchTest, OpensWorldsOfAnyNameWithoutAUtf8Locale) {
-    for (const char* locale : {"", "C", "de_XX.UTF-8", "C.UTF-8"}) {
-        environment.variables["LANG"] = locale;
-        const std::string id =
-            create_profile("p", {{"useCustomEnvironmentVariables", true},
-                                 {"gameEnvironmentVariables", "GAME_EXIT=0 GAME_WORLD=Wüste"}});
+    struct Case {
+        const char* locale;
+        std::string players_own;
+        bool opens;
+    };
+    for (const Case& c : std::vector<Case>{{"", "", true},
+                                           {"C", "", true},
+                                           {"de_XX.UTF-8", "", true},
+                                           {"C.UTF-8", "", true},
+                                           {"", " LC_CTYPE=C", false}}) { // he may have his reasons
+        environment.variables["LANG"] = c.locale;
+        const std::string id = create_profile(
+            "p", {{"useCustomEnvironmentVariables", true},
+                  {"gameEnvironmentVariables", "GAME_EXIT=0 GAME_WORLD=Wüste" + c.players_own}});
         std::filesystem::create_directories(game_dir(id) / "saves/Wüste");
         run("launch_game", player("anna"));
         launcher().wait_for_work();
-        EXPECT_TRUE(std::filesystem::exists(game_dir(id) / "saves/Wüste/session.lock")) << locale;
+        EXPECT_EQ(std::filesystem::exists(game_dir(id) / "saves/Wüste/session.lock"), c.opens)
+            << c.locale << c.players_own;
         quit();
     }
 }

@@ -97,7 +97,7 @@ ProfileStore Profiles::read_profile_store() {
     if (store) {
         migrate(*store);
     } else {
-        store = {current_schema, {default_profile_record()}, {}};
+        store = {current_schema, {default_profile_record()}, {}, {}};
         store->selected_profile_id = store->profiles.front().id;
     }
     // Reading goes on where nothing can be written; whoever has a change to store hears of it.
@@ -179,27 +179,48 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
     }
-    std::filesystem::path game_dir;
-    change([&](ProfileStore& store) {
+    std::filesystem::path game_dir; // known once all checks have passed
+    const auto take_off_the_list = [&](ProfileStore& store) {
         const Profile* profile = store.find(id);
         if (profile == nullptr) throw not_found(id);
-        game_dir = resolve_profile_game_dir(*profile);
+        const std::filesystem::path folder = resolve_profile_game_dir(*profile);
         std::erase_if(store.profiles, [&](const Profile& p) { return p.id == id; });
-        if (delete_files) ensure_nothing_else_inside(game_dir, store);
-        if (delete_files && game_dir != resolve_profile_game_dir(id))
-            ensure_part_of_nothing_else(game_dir, store);
+        if (delete_files) ensure_nothing_else_inside(folder, store);
+        if (delete_files && folder != resolve_profile_game_dir(id))
+            ensure_part_of_nothing_else(folder, store);
 
         if (store.profiles.empty()) store.profiles.push_back(default_profile_record());
         if (store.selected_profile_id == id) store.selected_profile_id = store.profiles.front().id;
-    });
+        game_dir = folder;
+    };
+    const auto delete_game_dir = [&] { remove_large_folder(game_dir, data_dir_ / "profiles", stop); };
+    try {
+        change(take_off_the_list);
+    } catch (const SystemError& error) {
+        const bool is_full = error.number() == ENOSPC || error.number() == EDQUOT;
+        if (!is_full || !delete_files || game_dir.empty()) throw;
+        // The files make the room that the list needs.
+        delete_game_dir();
+        change(take_off_the_list);
+    }
     if (removed) removed();
-    if (delete_files) remove_large_folder(game_dir, data_dir_ / "profiles", stop);
+    if (delete_files) delete_game_dir();
+}
+
+std::vector<std::filesystem::path> Profiles::game_dirs_of(const ProfileStore& store) const {
+    std::vector<std::filesystem::path> game_dirs;
+    for (const Profile& profile : store.profiles) game_dirs.push_back(resolve_profile_game_dir(profile));
+    for (const UnreadEntry& unread : store.unread_profiles) {
+        game_dirs.push_back(
+            resolve_profile_game_dir(unread.content.text_at("id"), unread.content.text_at("gameDir")));
+    }
+    return game_dirs;
 }
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
-    std::vector<std::filesystem::path> kept = {folders_.home, data_dir_, settings_.resolve_game_dir()};
-    for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
+    std::vector<std::filesystem::path> kept = game_dirs_of(others);
+    kept.insert(kept.end(), {folders_.home, data_dir_, settings_.resolve_game_dir()});
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(resolve_links(folder), deleted)) {
@@ -212,10 +233,10 @@ void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
 void Profiles::ensure_part_of_nothing_else(const std::filesystem::path& game_dir,
                                            const ProfileStore& others) const {
     const std::filesystem::path shared = settings_.resolve_game_dir();
-    std::vector<std::filesystem::path> kept = {shared / "versions", shared / "libraries", shared / "assets"};
+    std::vector<std::filesystem::path> kept = game_dirs_of(others);
+    kept.insert(kept.end(), {shared / "versions", shared / "libraries", shared / "assets"});
     for (const char* own : {"java", "logs", "prepared-packs", "skins", "backgrounds"})
         kept.push_back(data_dir_ / own);
-    for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(deleted, resolve_links(folder))) {

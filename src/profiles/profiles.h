@@ -20,8 +20,8 @@ public:
     Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock, DiagnosticLog& log,
              const RunningGames& games);
 
-    /// All profiles, and the selected one's id: the first profile is selected when none is. A missing store
-    /// is made, with one profile called "Standard"; a damaged one is set aside first.
+    /// All profiles that can be read, and the selected one's id: the first profile is selected when none is.
+    /// A missing store is made, with one profile called "Standard"; a damaged one is set aside first.
     ProfileStore load_profile_store();
 
     /// Reads, changes and writes the store without another writer in between.
@@ -86,7 +86,8 @@ public:
     /// Puts the whole record in the place of the one with its id.
     void replace_profile(const Profile& profile);
     /// With `delete_files` its game directory goes too, unless the game runs, something else lies in there,
-    /// or it lies in something else. `removed` is called when it is off the list, before its files go.
+    /// or it lies in something else. `removed` is called when it is off the list. Its files go after that, or
+    /// before on a disk too full to write the list.
     void remove_profile(const std::string& id, bool delete_files, std::stop_token stop = {},
                         const std::function<void()>& removed = {});
 
@@ -102,6 +103,8 @@ public:
 private:
     ProfileStore read_profile_store();
     JsonStore<ProfileStore> file() const;
+    /// Those of profiles that can't be read, too.
+    std::vector<std::filesystem::path> game_dirs_of(const ProfileStore& store) const;
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
     void ensure_part_of_nothing_else(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 

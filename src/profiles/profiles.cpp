@@ -175,7 +175,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         refuse_when_playing();
         if (!load_profile_store().find(id)) throw not_found(id);
         work.emplace(take_turn(id, stop));
-        no_copies.emplace(copies_.wait_for(id, stop));
+        no_copies.emplace(keep_from_copying(id, stop));
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
     }
@@ -320,9 +320,13 @@ Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::s
 }
 
 Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
-    OneAtATime::Turn turn = copies_.wait_for(id, std::move(stop));
+    OneAtATime::Turn turn = copies_.share(id, std::move(stop));
     auto [profile, game_dir] = find_profile_with_game_dir(id);
     return {std::move(profile), std::move(game_dir), std::move(turn)};
+}
+
+OneAtATime::Turn Profiles::keep_from_copying(const std::string& id, std::stop_token stop) {
+    return copies_.wait_for(id, std::move(stop));
 }
 
 OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,

@@ -229,6 +229,18 @@ TEST_F(ProfilesTest, DeletesAProfileAndItsFilesWhenAsked) {
     profiles.remove_profile(last.id, true); // whose folder was never made
 }
 
+TEST_F(ProfilesTest, CopiesGoOnSideBySideAndOnlyADeletionOrUpdateWaitsForThem) {
+    const std::string id = profiles.selected_profile().id;
+    std::optional<Profiles::AtWork> first = profiles.keep_while_copying(id, stopped()),
+                                    second = profiles.keep_while_copying(id, stopped());
+    for (std::optional<Profiles::AtWork>* ended : {&first, &second}) {
+        EXPECT_THROW(profiles.keep_from_copying(id, stopped()), Stopped);
+        ended->reset();
+    }
+    const OneAtATime::Turn update = profiles.keep_from_copying(id, stopped());
+    EXPECT_THROW(profiles.keep_while_copying(id, stopped()), Stopped);
+}
+
 TEST_F(ProfilesTest, DeletingAProfileMakesRoomOnAFullDisk) {
     in_a_world_of_own_disks([&] {
         fs::create_directories(data);

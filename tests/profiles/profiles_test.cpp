@@ -326,6 +326,12 @@ TEST_F(ProfilesTest, RefusesLinkedPathsBelowTheUsersFolders) {
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/games/inner"); }), "");
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/link/inner/new"); }),
               "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted/home/link").string());
+    // The profiles may lie on a larger disk, as no setting moves them.
+    fs::create_directories(data);
+    fs::create_directory_symlink(folder / "real", data / "profiles");
+    EXPECT_EQ(error_of([&] { folders.ensure_path_not_linked(data / "profiles/home/new"); }), "");
+    EXPECT_EQ(error_of([&] { folders.ensure_path_not_linked(data / "profiles/home/link/new"); }),
+              "Verknüpfter Pfad wird nicht verändert: " + (data / "profiles/home/link").string());
     EXPECT_EQ(
         error_of([&] { profiles.user_folders().ensure_path_not_linked(folder / "mounted/home/games"); }),
         "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted").string());

@@ -156,12 +156,16 @@ void Profiles::append_profile(const Profile& profile) {
     change([&](ProfileStore& store) { store.profiles.push_back(profile); });
 }
 
-void Profiles::replace_profile(const Profile& profile) {
+Profile Profiles::replace_profile(Profile profile) {
     change([&](ProfileStore& store) {
         Profile* stored = store.find(profile.id);
         if (stored == nullptr) throw not_found(profile.id);
+        const auto played_at = [](const Profile& p) { return parse_number(p.lastPlayed.value_or("")); };
+        if (played_at(profile) < played_at(*stored)) profile.lastPlayed = stored->lastPlayed;
+        profile.totalPlaytimeSecs = std::max(profile.totalPlaytimeSecs, stored->totalPlaytimeSecs);
         *stored = profile;
     });
+    return profile;
 }
 
 void Profiles::remove_profile(const std::string& id, bool delete_files, std::stop_token stop,
@@ -258,6 +262,12 @@ void Profiles::clear_profile_account_links(const std::string& account_uuid) {
             if (profile.accountUuid && is_same_uuid(*profile.accountUuid, account_uuid))
                 profile.accountUuid.reset();
         }
+    });
+}
+
+void Profiles::clear_all_account_links() {
+    change([](ProfileStore& store) {
+        for (Profile& profile : store.profiles) profile.accountUuid.reset();
     });
 }
 

@@ -86,8 +86,9 @@ public:
                             std::optional<std::uint32_t> java_version = {});
     /// Stores a complete record at the end of the list.
     void append_profile(const Profile& profile);
-    /// Puts the whole record in the place of the one with its id.
-    void replace_profile(const Profile& profile);
+    /// Puts the whole record in the place of the one with its id. Only what a game has added since the record
+    /// was read stays: the time played and when. Gives what is stored now.
+    Profile replace_profile(Profile profile);
     /// With `delete_files` its game directory goes too, unless the game runs, something else lies in there,
     /// or it lies in something else. `removed` is called when it is off the list. Its files go after that, or
     /// before on a disk too full to write the list.
@@ -97,6 +98,7 @@ public:
     /// Copies the launcher's settings into all profiles that don't override them.
     void apply_settings_to_profiles(const LauncherSettings& settings);
     void clear_profile_account_links(const std::string& account_uuid);
+    void clear_all_account_links();
     void touch_profile_last_played(const std::string& id);
     void add_profile_playtime(const std::string& id, std::uint64_t seconds);
 

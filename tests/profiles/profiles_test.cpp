@@ -166,6 +166,37 @@ TEST_F(ProfilesTest, CreatesAndReplacesWholeProfiles) {
     profiles.clear_profile_account_links("UU-ID");
     EXPECT_EQ(profiles.find_profile_with_game_dir(profile.id).profile.accountUuid, std::nullopt);
 
+    // One that is linked to an account which is gone, or plays in a folder that wouldn't be taken any more,
+    // can be changed all the same. What a game has noted since the page read the profile stays.
+    signed_in = "";
+    profile.accountUuid = "uuid";
+    profile.gameDir = "old:folder";
+    profiles.replace_profile(profile);
+    clock.set(std::chrono::system_clock::time_point(std::chrono::seconds(1'800'000'000)));
+    profiles.touch_profile_last_played(profile.id);
+    profiles.add_profile_playtime(profile.id, 60);
+    profile.name = "edited";
+    const Profile edited = json::read_record_text<Profile>(
+        call("update_profile", json::Object{{"profile", json::to_json_value(profile)}}));
+    EXPECT_EQ(edited.name, "edited");
+    EXPECT_EQ(edited.lastPlayed, "1800000000");
+    EXPECT_EQ(edited.totalPlaytimeSecs, 60u);
+    EXPECT_EQ(profiles.find_profile(profile.id), edited);
+
+    const std::pair<const char*, const char*> game_dirs[] = {
+        {"~/Spiele", "Der Spielordner muss ein vollständiger Pfad sein."},
+        {"/games/a:b",
+         "Java kann aus einem Ordner mit \":\" im Pfad oder \"!\" am Ende nicht lesen: /games/a:b"},
+        {" ", ""},
+        {"/games/!a", ""}};
+    for (const auto& [game_dir, refusal] : game_dirs) {
+        profile.gameDir = game_dir;
+        const std::string answer =
+            call("update_profile", json::Object{{"profile", json::to_json_value(profile)}});
+        EXPECT_EQ(answer.starts_with('{') ? "" : answer, refusal);
+    }
+
+    signed_in = "uuid";
     profile.id = "other";
     EXPECT_EQ(call("update_profile", json::Object{{"profile", json::to_json_value(profile)}}),
               "Profil 'other' nicht gefunden");

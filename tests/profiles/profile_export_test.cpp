@@ -5,8 +5,7 @@
 #include "profiles/duplicate_profile.h"
 #include "profiles/folder_archive.h"
 #include "profiles/profile_fixture.h"
-
-#include <thread>
+#include "stand_ins/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -217,20 +216,17 @@ TEST_F(ProfileExportTest, TellsWhatGoesBetweenItsListingAndItsTurn) {
     }
 }
 
-TEST_F(ProfileExportTest, ADuplicateTellsAModThatHasGone) {
-    for (int number = 0; number < 3000; ++number)
-        make_file(game / "mods" / (std::to_string(number) + ".jar"));
+TEST_F(ProfileExportTest, ADuplicateTellsAModThatItCannotCopy) {
+    make_file(game / "mods/a.jar");
     std::string error;
-    std::jthread copying([&] { error = error_of([&] { duplicate_profile(profiles, id, "copy"); }); });
-    const auto is_begun = [&] {
-        std::error_code missing;
-        return fs::directory_iterator(data / "profiles", missing) != fs::directory_iterator();
-    };
-    while (!is_begun()) std::this_thread::yield();
-    fs::remove_all(game / "mods");
-    copying.join();
-    EXPECT_TRUE(error.starts_with("mods/")) << error;
+    {
+        const FullDisk full;
+        error = error_of([&] { duplicate_profile(profiles, id, "copy"); });
+    }
+    EXPECT_EQ(error, "mods/a.jar: File too large (os error 27)");
     EXPECT_EQ(profiles.load_profile_store().profiles.size(), 1u);
+    const auto left = fs::directory_iterator(data / "profiles");
+    EXPECT_EQ(std::distance(begin(left), end(left)), 1);
 }
 
 TEST_F(ProfileExportTest, ADuplicateGetsTheModsAlone) {

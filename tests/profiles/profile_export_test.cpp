@@ -102,7 +102,11 @@ TEST_F(ProfileExportTest, TellsTheSettingsAndChecksums) {
     profile.name = "Höhle";
     profile.version = "1.21";
     profile.loader = ModLoader::fabric;
+    profile.useCustomHooks = true;
     profile.gamePreLaunchHook = "sync";
+    // The launcher's own, which it doesn't use.
+    profile.jvmArgs = "-Dpassword=x";
+    profile.gameEnvironmentVariables = "PASSWORD=x";
     profile.icon = {ProfileIcon::Kind::custom, "/x.png"};
     profiles.replace_profile(profile);
     clock.set(std::chrono::sys_seconds(std::chrono::seconds(1767000000)));
@@ -127,7 +131,7 @@ TEST_F(ProfileExportTest, TellsTheSettingsAndChecksums) {
   "gameWindowHeight": 480,
   "useCustomEnvironmentVariables": false,
   "gameEnvironmentVariables": "",
-  "useCustomHooks": false,
+  "useCustomHooks": true,
   "gamePreLaunchHook": "sync",
   "gameWrapperHook": "",
   "gamePostExitHook": "",

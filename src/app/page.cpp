@@ -111,6 +111,42 @@ json::Value caller_of(std::string_view line) {
     }
 }
 
+/// Answers and events on their way to the page.
+class PageLines {
+public:
+    explicit PageLines(int output) : lines_(output) {}
+
+    void tell(const Event& event) {
+        std::string line = event_line(event);
+        std::lock_guard lock(mutex_);
+        ++told_[std::string(event.name)];
+        lines_.add(std::move(line), event.name == "game-log-line");
+    }
+    void answer(const Command& command, const std::function<std::string()>& make) {
+        for (;;) {
+            const std::uint64_t before = times_told(command.same_as_event);
+            std::string line = make();
+            std::lock_guard lock(mutex_);
+            if (told_[command.same_as_event] != before) continue;
+            lines_.add(std::move(line));
+            return;
+        }
+    }
+    void refuse(const json::Value& id, std::string_view text) {
+        lines_.add(::answer(id, "error", json::write_compact_json(text)));
+    }
+
+private:
+    std::uint64_t times_told(const std::string& event) {
+        std::lock_guard lock(mutex_);
+        return told_[event];
+    }
+
+    LineQueue lines_;
+    std::mutex mutex_;                          // guards told_; held until the line is queued
+    std::map<std::string, std::uint64_t> told_; // how often each event was
+};
+
 } // namespace
 
 LineQueue::LineQueue(int descriptor) : descriptor_(descriptor), writer_([this] { write_lines(); }) {}
@@ -179,37 +215,34 @@ bool LineQueue::write_all(std::string_view text) {
 void serve_page(const Commands& commands, Events& events, Tasks& tasks,
                 const std::function<void()>& begin_work, int input, int output,
                 const std::function<bool()>& exit_requested) {
-    LineQueue lines(output);
-    auto subscription = events.listen(
-        "", [&](const Event& event) { lines.add(event_line(event), event.name == "game-log-line"); });
+    PageLines lines(output);
+    auto subscription = events.listen("", [&](const Event& event) { lines.tell(event); });
     begin_work();
 
-    auto refuse = [&](const json::Value& id, std::string_view text) {
-        lines.add(answer(id, "error", json::write_compact_json(text)));
-    };
     CallOrder order;
     LineReader reader(input);
     std::optional<std::string> line;
     while (reader.next(line)) {
         if (!line) {
-            refuse(nullptr, "Der Aufruf ist zu lang.");
+            lines.refuse(nullptr, "Der Aufruf ist zu lang.");
             continue;
         }
         try {
             Call call = json::read_record_text<Call>(*line);
             const Command& command = commands.find(call.command);
             if (command.immediate) {
-                lines.add(run(command.run, call, {}));
+                lines.answer(command, [&] { return run(command.run, call, {}); });
                 if (exit_requested && exit_requested()) break;
                 continue;
             }
             if (command.complete_arguments) command.complete_arguments(call.args);
             CallOrder::Run in_turn = order.admit(command, call.args);
-            tasks.start([&lines, in_turn = std::move(in_turn), call = std::move(call)](std::stop_token stop) {
-                lines.add(run(in_turn, call, stop));
+            tasks.start([&lines, &command, in_turn = std::move(in_turn),
+                         call = std::move(call)](std::stop_token stop) {
+                lines.answer(command, [&] { return run(in_turn, call, stop); });
             });
         } catch (const std::exception& error) {
-            refuse(caller_of(*line), error.what());
+            lines.refuse(caller_of(*line), error.what());
         }
     }
     // Every call is answered before the page is left.

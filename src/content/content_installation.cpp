@@ -2,6 +2,7 @@
 
 #include "content/curseforge_records.h"
 #include "content/file_checks.h"
+#include "content/index_entries.h"
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "content/torvane_records.h"

@@ -10,7 +10,6 @@
 
 namespace content {
 
-struct ContentIndexEntry;
 struct ProfileContentItem;
 
 /// A file that has turned out to be a modpack. It is still to become a profile.

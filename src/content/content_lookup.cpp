@@ -1,6 +1,7 @@
 #include "content/content_lookup.h"
 
 #include "content/curseforge_records.h"
+#include "content/index_entries.h"
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
@@ -184,13 +185,13 @@ void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_toke
 /// The platforms have taken their time: a file that was replaced or recorded meanwhile is left alone.
 void ContentLookup::record_identified(const InstalledContent& installed, const Candidates& candidates) {
     const StoreLock lock(installed.game_dir);
-    const IndexEntries recorded = installed.index.load_content_index();
+    const ownership::IndexEntries recorded = installed.index.load_content_index();
     std::vector<ContentIndexEntry> entries;
     for (const Candidate* candidate : candidates) {
         if (!candidate->origin) continue;
         ProfileContentItem& item = candidate->item;
         item.describe_by(*candidate->origin);
-        if (recorded.contains(index_key(item.folder, item.filename)) ||
+        if (recorded.contains(ownership::index_key(item.folder, item.filename)) ||
             !is_unchanged(candidate->path, candidate->file.state))
             continue;
         relocate_misfiled_content(installed, item, candidate->origin->contentType);

@@ -1,7 +1,7 @@
-// What lies in a profile's content folders, as the index keeps it and as the page gets it.
+// What lies in a profile's content folders, as the page gets it.
 #pragma once
 
-#include "core/json/records.h"
+#include "ownership/content_index.h"
 
 #include <cstdint>
 #include <optional>
@@ -10,17 +10,7 @@
 
 namespace content {
 
-/// Where a file came from.
-struct ContentIndexEntry {
-    std::string filename;
-    std::string folder; // "mods", "resourcepacks", "shaderpacks"
-    std::string source; // "modrinth", "curseforge", "torvane"
-    std::string projectId;
-    std::string title;
-    std::optional<std::string> summary;
-    std::optional<std::string> iconUrl;
-    std::string contentType;
-};
+using ownership::ContentIndexEntry;
 
 struct ProfileContentItem {
     std::string filename;
@@ -50,16 +40,6 @@ struct ModUpdateInfo {
 };
 
 } // namespace content
-
-template <>
-struct json::Describe<content::ContentIndexEntry> {
-    using R = content::ContentIndexEntry;
-    static constexpr Field fields[] = {
-        field<&R::filename>(), field<&R::folder>(),  field<&R::source>(),  field<&R::projectId>(),
-        field<&R::title>(),    field<&R::summary>(), field<&R::iconUrl>(), field<&R::contentType>(),
-    };
-    static constexpr Info info{"ContentIndexEntry", fields};
-};
 
 template <>
 struct json::Describe<content::ProfileContentItem> {

@@ -17,11 +17,6 @@ const ContentType* find_class(std::uint64_t class_id) {
 
 } // namespace
 
-std::string_view without_disabled(std::string_view filename) {
-    while (filename.ends_with(disabled_ending)) filename.remove_suffix(disabled_ending.size());
-    return filename;
-}
-
 const ContentType* find_content_type(std::string_view type) {
     for (const ContentType& known : content_types) {
         if (known.name == type) return &known;

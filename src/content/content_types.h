@@ -1,6 +1,8 @@
 // The kinds of content, and what folders and platforms call them. They are compared exactly.
 #pragma once
 
+#include "ownership/content_index.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -20,10 +22,7 @@ inline constexpr ContentType content_types[] = {{"mod", "mods", ".jar", 6},
                                                 {"resourcepack", "resourcepacks", ".zip", 12},
                                                 {"shader", "shaderpacks", ".zip", 6552}};
 
-/// What a file's name ends with while it is switched off.
-inline constexpr std::string_view disabled_ending = ".disabled";
-/// "a.jar" for "a.jar", "a.jar.disabled" and "a.jar.disabled.disabled".
-std::string_view without_disabled(std::string_view filename);
+using ownership::disabled_ending, ownership::without_disabled;
 
 /// nullptr for a modpack and for what is no type.
 const ContentType* find_content_type(std::string_view type);

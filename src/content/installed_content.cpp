@@ -47,6 +47,15 @@ ProfileContentItem item_for(const ContentType& type, const std::string& filename
 
 } // namespace
 
+void ProfileContentItem::describe_by(const ContentIndexEntry& entry) {
+    displayName = entry.title;
+    source = entry.source;
+    projectId = entry.projectId;
+    title = entry.title;
+    summary = entry.summary;
+    iconUrl = entry.iconUrl;
+}
+
 void sort_content(std::vector<ProfileContentItem>& items) {
     std::multimap<std::pair<bool, std::string>, ProfileContentItem> in_order;
     for (ProfileContentItem& item : items) {
@@ -55,12 +64,6 @@ void sort_content(std::vector<ProfileContentItem>& items) {
     }
     items.clear();
     for (auto& [place, item] : in_order) items.push_back(std::move(item));
-}
-
-bool is_same_file(const fs::path& left, const fs::path& right) {
-    std::error_code missing;
-    return left == right ||
-           (to_lower(left.native()) == to_lower(right.native()) && fs::equivalent(left, right, missing));
 }
 
 InstalledContent::InstalledContent(Foundation& base, const std::string& profile_id, fs::path its_game_dir)
@@ -72,7 +75,7 @@ InstalledContent::InstalledContent(Foundation& base, Profiles& profiles, const s
 
 std::vector<ProfileContentItem> InstalledContent::list_installed_content() const {
     const std::set<std::string> required = load_required_mod_files();
-    const IndexEntries entries = index.load_content_index();
+    const ownership::IndexEntries entries = index.load_content_index();
     std::vector<ProfileContentItem> items;
     for (const ContentType& type : content_types) {
         const fs::path folder = game_dir / type.folder;
@@ -84,7 +87,7 @@ std::vector<ProfileContentItem> InstalledContent::list_installed_content() const
             ProfileContentItem item =
                 item_for(type, file.name, file.is_link ? size_or_0(folder / file.name) : file.size);
             item.required = type.name == "mod" && required.contains(file.name);
-            const auto entry = entries.find(index_key(item.folder, item.filename));
+            const auto entry = entries.find(ownership::index_key(item.folder, item.filename));
             if (entry != entries.end()) item.describe_by(entry->second);
             items.push_back(std::move(item));
         }

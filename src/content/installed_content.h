@@ -2,7 +2,7 @@
 // None of this asks a platform or waits for a turn.
 #pragma once
 
-#include "content/content_index.h"
+#include "content/content_records.h"
 #include "content/content_types.h"
 #include "platform/foundation.h"
 
@@ -21,7 +21,7 @@ public:
 
     const std::filesystem::path own_folder; // the profile's in the data directory, wherever it plays
     const std::filesystem::path game_dir;
-    const ContentIndex index;
+    const ownership::ContentIndex index;
 
     /// The mandatory mods first, then by name.
     std::vector<ProfileContentItem> list_installed_content() const;
@@ -46,7 +46,5 @@ private:
 };
 
 void sort_content(std::vector<ProfileContentItem>& items);
-/// Two names that differ in case alone are one file on some disks.
-bool is_same_file(const std::filesystem::path& left, const std::filesystem::path& right);
 
 } // namespace content

@@ -31,6 +31,10 @@ struct Command {
     std::string order_topic = {}; // empty: calls run side by side
     std::vector<std::string> order_keys = {};
 
+    /// For a command that gives what this event tells. An answer that such an event has overtaken is made
+    /// anew, so that what the page hears last is how things are.
+    std::string same_as_event = {};
+
     /// Runs on the reading thread before the task starts. It notes in the arguments what the page's next call
     /// may change already, such as the selected profile.
     std::function<void(json::Object& arguments)> complete_arguments = {};
@@ -48,8 +52,8 @@ public:
 
     /// Answered before the next call is read.
     template <class Body>
-    void add_immediate(std::string_view name, Keys keys, Body body) {
-        insert(name, true, bind(name, keys, std::function(std::move(body))));
+    Command& add_immediate(std::string_view name, Keys keys, Body body) {
+        return insert(name, true, bind(name, keys, std::function(std::move(body))));
     }
 
     /// In byte order.

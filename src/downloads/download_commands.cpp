@@ -1,7 +1,7 @@
 #include "downloads/download_commands.h"
 
 void add_download_commands(Commands& commands, DownloadQueue& queue, DownloadJobs& jobs) {
-    commands.add("get_downloads", {}, [&] { return queue.snapshot(); });
+    commands.add("get_downloads", {}, [&] { return queue.snapshot(); }).same_as_event = downloads_event.name;
     commands.add(
         "enqueue_download", {"request", "scheduledAt"},
         [&](std::stop_token stop, DownloadRequest request, std::optional<std::uint64_t> scheduled_at) {

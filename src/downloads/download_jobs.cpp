@@ -66,8 +66,7 @@ DownloadTask DownloadJobs::new_task(const DownloadRequest& request, std::optiona
     if (scheduled_at && *scheduled_at > task.createdAt) task.status = DownloadTaskStatus::scheduled;
 
     const auto* java = std::get_if<JavaRequest>(&request);
-    if (java != nullptr &&
-        java_.find_managed_java(JavaRange{java->majorVersion, java->majorVersion}, stop).found) {
+    if (java != nullptr && java_.find_installed_java(java->majorVersion, stop).found) {
         task.status = DownloadTaskStatus::completed;
         task.progress = 100;
         task.detail = "Java ist bereits installiert";

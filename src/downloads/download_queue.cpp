@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::uint64_t longest_pause = 30;      // seconds; the user may set his clock
 constexpr std::chrono::seconds between_saves(1); // of mere progress
+constexpr std::chrono::seconds between_tries(2); // to save what couldn't be
 
 /// What can be read of a damaged list. An entry that can't be stays as a failed download.
 std::vector<DownloadTask> read_what_is_whole(const std::filesystem::path& file, std::uint64_t now) {
@@ -54,6 +55,10 @@ DownloadQueue::DownloadQueue(const std::filesystem::path& launcher_data_dir, con
     load_download_tasks();
 }
 
+DownloadQueue::~DownloadQueue() {
+    if (!is_saved_) save_download_tasks();
+}
+
 // The file --------------------------------------------------------------------------------------------------
 
 void DownloadQueue::load_download_tasks() {
@@ -76,7 +81,9 @@ void DownloadQueue::save_download_tasks() {
     saved_at_ = clock_.steady_now();
     try {
         store_.overwrite(queue_.tasks);
+        is_saved_ = true;
     } catch (const Error& error) {
+        if (!std::exchange(is_saved_, false)) return;
         log_.write_diagnostic_log("downloads", "downloads.json konnte nicht gespeichert werden: " +
                                                    std::string(error.what()));
     }
@@ -105,24 +112,53 @@ void DownloadQueue::publish_download_state() {
 
 void DownloadQueue::add(const DownloadTask& task) {
     std::lock_guard lock(mutex_);
+    append(task);
+}
+
+void DownloadQueue::append(const DownloadTask& task) {
     queue_.tasks.push_back(task);
     asked_for_.insert(task.id);
     wakeup_ = true;
     publish_download_state();
 }
 
+std::string DownloadQueue::find_or_add(const DownloadTask& task,
+                                       const std::function<bool(const DownloadTask&)>& does_the_same) {
+    std::lock_guard lock(mutex_);
+    const auto find_same = [&](std::initializer_list<Status> in_status) {
+        return find_task(queue_.tasks, [&](const DownloadTask& listed) {
+            return std::find(in_status.begin(), in_status.end(), listed.status) != in_status.end() &&
+                   does_the_same(listed);
+        });
+    };
+    if (const DownloadTask* under_way = find_same({Status::queued, Status::active})) {
+        asked_for_.insert(under_way->id);
+        return under_way->id;
+    }
+    if (DownloadTask* idle = find_same({Status::scheduled, Status::failed})) {
+        begin_again(*idle);
+        return idle->id;
+    }
+    append(task);
+    return task.id;
+}
+
 void DownloadQueue::retry_download(const std::string& id) {
     std::lock_guard lock(mutex_);
     DownloadTask* task = find(id);
     if (task == nullptr) throw Error("Download nicht gefunden");
+    begin_again(*task);
+}
+
+void DownloadQueue::begin_again(DownloadTask& task) {
     DownloadTask again;
-    again.id = task->id;
-    again.label = task->label;
-    again.request = task->request;
-    again.createdAt = task->createdAt;
+    again.id = task.id;
+    again.label = task.label;
+    again.request = task.request;
+    again.createdAt = task.createdAt;
     again.detail = "Wird erneut versucht";
-    *task = std::move(again);
-    asked_for_.insert(id);
+    task = std::move(again);
+    asked_for_.insert(task.id);
     wakeup_ = true;
     publish_download_state();
 }
@@ -163,6 +199,10 @@ void DownloadQueue::start() {
     if (std::exchange(started_, true)) return;
     tasks_.start([this](std::stop_token stop) { run_download_worker(stop); });
     tasks_.start([this](std::stop_token stop) { tell_progress(stop); });
+    tasks_.repeat(between_tries, between_tries, [this](std::stop_token) {
+        std::lock_guard held(mutex_);
+        if (!is_saved_) save_download_tasks();
+    });
 }
 
 void DownloadQueue::wait_for_all(std::stop_token stop) {

@@ -37,11 +37,17 @@ public:
     /// Reads the list. Nothing runs before start().
     DownloadQueue(const std::filesystem::path& launcher_data_dir, const Clock& clock, DiagnosticLog& log,
                   Events& events, Tasks& tasks, Job job);
+    /// Its tasks have ended before.
+    ~DownloadQueue();
 
     /// Begins to work, with what the launcher before left unfinished.
     void start();
 
     void add(const DownloadTask& task);
+    /// Adds a task, unless one that isn't completed does the same: that one begins now if it has failed or
+    /// waits for its time. Gives the id of the task that does it.
+    std::string find_or_add(const DownloadTask& task,
+                            const std::function<bool(const DownloadTask&)>& does_the_same);
     /// Puts a task back to its beginning, whatever became of it. Throws "Download nicht gefunden".
     void retry_download(const std::string& id);
     /// Forgets all that are completed.
@@ -66,12 +72,15 @@ private:
     // All these are called with the lock held.
     DownloadTask* find(std::string_view id);
     DownloadTask* find(DownloadTaskStatus status);
+    void append(const DownloadTask& task);
+    void begin_again(DownloadTask& task);
     /// False when there is nothing new to show.
     bool show_progress();
     void show_modpack(DownloadTask& task, const modpacks::InstalledModpack& modpack);
     void count_tasks();
     /// Follows every change.
     void publish_download_state();
+    /// A failure is no error: it is tried again until it succeeds.
     void save_download_tasks();
     void send_download_state();
 
@@ -88,6 +97,7 @@ private:
     DownloadQueueSnapshot queue_;
     std::set<std::string> asked_for_; // since this launcher began
     std::chrono::steady_clock::time_point saved_at_{};
+    bool is_saved_ = true; // else the next launcher would repeat what is done
     bool started_ = false;
     bool wakeup_ = false; // the worker is to look at the list again
 };

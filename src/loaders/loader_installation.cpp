@@ -50,9 +50,10 @@ LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& 
 
 bool LoaderInstallation::is_installed(const Profile& profile) const {
     if (profile.loader == ModLoader::vanilla) return true;
-    if (profile.version.empty() || !path_exists(record_of(profile), Links::followed)) return false;
+    if (profile.version.empty() || !profile.loaderVersion) return false;
+    if (!path_exists(record_of(profile), Links::followed)) return false;
     // An installer writes the record first. It goes itself when it has done the rest, too.
-    return !profile.loaderVersion || !path_exists(installer_of(profile).path, Links::followed);
+    return !path_exists(installer_of(profile).path, Links::followed);
 }
 
 std::string LoaderInstallation::install(const Profile& profile, const std::string& java,

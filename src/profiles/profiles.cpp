@@ -117,6 +117,14 @@ Profile Profiles::selected_profile() {
     return *profile;
 }
 
+std::vector<std::string> Profiles::playing_in(const std::filesystem::path& game_dir) {
+    std::vector<std::string> ids;
+    for (const Profile& profile : load_profile_store().profiles) {
+        if (is_same_folder(resolve_profile_game_dir(profile), game_dir)) ids.push_back(profile.id);
+    }
+    return ids;
+}
+
 void Profiles::set_selected_profile(const std::string& id) {
     change([&](ProfileStore& store) {
         if (store.find(id) == nullptr) throw not_found(id);

@@ -69,6 +69,9 @@ public:
         return resolve_profile_game_dir(profile.id, profile.gameDir);
     }
 
+    /// The ids of all profiles that play in this directory.
+    std::vector<std::string> playing_in(const std::filesystem::path& game_dir);
+
     const UserFolders& user_folders() const { return folders_; }
 
     /// Throws when none is selected, or one that doesn't exist.

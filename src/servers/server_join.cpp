@@ -5,6 +5,15 @@
 #include "versions/download_progress.h"
 
 namespace servers {
+namespace {
+
+/// What a download is to bring; nothing when it is no modpack of the maker's.
+const ModpackRequest* modpack_of(const DownloadTask& task) {
+    const auto* request = std::get_if<DownloadRequest>(&task.request);
+    return request ? std::get_if<ModpackRequest>(request) : nullptr;
+}
+
+} // namespace
 
 std::optional<std::string> ServerJoin::prepare_server_join_task(const ServerAddress& server,
                                                                 std::stop_token stop) {
@@ -24,9 +33,15 @@ std::optional<std::string> ServerJoin::prepare_server_join_task(const ServerAddr
     if (modpack != list.modpacks.end()) modpacks::check_modpack_has_version_and_loader(*modpack);
 
     const ModpackRequest request{modpack_id, listed->name + " Server", profile_with_modpack(modpack_id)};
-    const DownloadTask task = downloads_.jobs.new_task(request, std::nullopt, stop);
-    downloads_.queue.add(task);
-    return task.id;
+    // A second click, or another server with the same modpack, mustn't make a second profile. The one that a
+    // download has begun to fill is found by now.
+    const auto brings_it = [&](const DownloadTask& listed) {
+        const ModpackRequest* other = modpack_of(listed);
+        return other && other->modpackId == modpack_id &&
+               (other->profileId == request.profileId ||
+                (request.profileId && listed.targetProfileId == request.profileId));
+    };
+    return downloads_.queue.find_or_add(downloads_.jobs.new_task(request, std::nullopt, stop), brings_it);
 }
 
 LaunchedGame ServerJoin::launch_server_join(LaunchWish wish, const std::optional<std::string>& task_id,
@@ -51,9 +66,7 @@ std::string ServerJoin::profile_of_download(const std::string& task_id) {
     const std::vector<DownloadTask> tasks = downloads_.queue.snapshot().tasks;
     const auto task = std::ranges::find(tasks, task_id, &DownloadTask::id);
     if (task == tasks.end()) throw Error("Server-Modpack-Download nicht gefunden");
-    const auto* request = std::get_if<DownloadRequest>(&task->request);
-    if (!request || !std::holds_alternative<ModpackRequest>(*request))
-        throw Error("Der angegebene Download gehört nicht zu einem Modpack");
+    if (!modpack_of(*task)) throw Error("Der angegebene Download gehört nicht zu einem Modpack");
     if (task->status == DownloadTaskStatus::failed)
         throw Error(task->error.value_or("Der Modpack-Download ist fehlgeschlagen"));
     if (task->status != DownloadTaskStatus::completed)

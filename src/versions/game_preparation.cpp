@@ -100,6 +100,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
             progress,
             stop};
     tell({"init", "", 0, 0, 5});
+    if (options.check == FileCheck::digest) java_.ask_afresh();
 
     const ResolvedVersion version = resolve_version(run);
     progress.tell(Step::version, {"version", "", 0, 0, 15});
@@ -173,8 +174,8 @@ VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders,
 ResolvedVersion GamePreparation::resolve_version(Run& run) {
     std::optional<VersionDetail> record = read_version_record(run.folders.version_record(run.version_id));
     if (run.profile.loader != ModLoader::vanilla) {
-        const bool is_installed =
-            record && (!run.profile.loaderVersion || loaders_.is_installed(run.profile));
+        // Without the loader's version, the record is the plain game's: a modded world would lose its blocks.
+        const bool is_installed = record && run.profile.loaderVersion && loaders_.is_installed(run.profile);
         // A start does without what it can't fetch. A repair has it made again.
         const bool repairs = run.options.check == FileCheck::digest;
         if (!is_installed || (repairs && !has_made_libraries(*record, run.folders))) {

@@ -6,9 +6,6 @@
 #include "core/files/folders.h"
 #include "core/files/names.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <vector>
 
@@ -64,8 +61,4 @@ void unpack_java_runtime(const fs::path& archive, const fs::path& folder, std::s
         if (fs::canonical(parent) != parent || !leads_inside(root, parent, link.target)) continue;
         fs::create_symlink(link.target, link.path);
     }
-
-    // The folder is about to count as a whole runtime, also after a power cut.
-    const Descriptor opened = open_file(root, O_RDONLY | O_DIRECTORY);
-    if (syncfs(opened.number()) != 0) throw SystemError(errno);
 }

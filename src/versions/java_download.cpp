@@ -90,35 +90,19 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
     throw Error(failure);
 }
 
-/// A folder that goes with everything in it.
-class WorkFolder {
-public:
-    explicit WorkFolder(fs::path path) : path_(std::move(path)) { create_folders(path_); }
-    WorkFolder(const WorkFolder&) = delete;
-    ~WorkFolder() {
-        std::error_code ignored;
-        fs::remove_all(path_, ignored);
-    }
-
-private:
-    fs::path path_;
-};
-
 } // namespace
 
 JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::stop_token stop,
                                                     std::string_view cause) {
     const std::string name = "jre-" + std::to_string(major);
     const OneAtATime::Turn turn = downloads_.wait_for(name, stop);
-    const fs::path work_path = data_dir_ / (name + ".download"); // beside "java", where each folder counts
-    remove_folder(work_path); // left by a launcher that was killed, perhaps when all was done
-    if (JavaRuntimeInfo installed = find_managed_java(JavaRange{major, major}, stop); installed.found)
-        return installed;
+    remove_left_in_making(folder_, stop); // by a launcher that was killed, perhaps when all was done
+    if (JavaRuntimeInfo installed = find_installed_java(major, stop); installed.found) return installed;
 
     const AdoptiumPackage package = choose_package(web_, major, stop);
     if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
-    const fs::path archive = child_of(work_path, package.name);
-    const WorkFolder work(work_path);
+    const FolderInMaking work(folder_);
+    const fs::path archive = child_of(work.path(), package.name);
 
     std::uint32_t told = 0;
     auto tell = [&](std::uint32_t percent) { events_.send(java_download_event, percent, cause); };
@@ -143,17 +127,17 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     }
     tell(100);
 
+    // All in "java" itself, which may be a link to another disk.
     const fs::path runtime = folder_ / name;
+    FolderInMaking unpacked(folder_);
     try {
-        const fs::path unpacked = work_path / "runtime";
-        unpack_java_runtime(archive, unpacked, stop);
-        if (!find_java_in_dir(unpacked)) throw Error("Java-Binary nach Extraktion nicht gefunden");
-        create_folders(folder_);
-        remove_folder(runtime);
-        fs::rename(unpacked, runtime);
+        unpack_java_runtime(archive, unpacked.path(), stop);
     } catch (const fs::filesystem_error& error) {
         throw SystemError(error.code().value());
     }
+    if (!find_java_in_dir(unpacked.path())) throw Error("Java-Binary nach Extraktion nicht gefunden");
+    remove_folder(runtime);
+    unpacked.appear_as(name, stop);
     const std::string program = find_java_in_dir(runtime).value_or(runtime);
-    return {true, program, java_major_version(program, stop).value_or(major), "bundled"};
+    return {true, program, ask_java(program, "bundled", stop).version.value_or(major), "bundled"};
 }

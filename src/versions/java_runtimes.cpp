@@ -21,27 +21,22 @@ std::optional<fs::path> program_of(const fs::path& runtime) {
     return program;
 }
 
-/// The entries in ascending order of their names; none when the folder can't be listed.
-std::vector<fs::path> sorted_entries(const fs::path& folder) {
-    std::vector<fs::path> entries;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        entries.push_back(entry->path());
-    std::sort(entries.begin(), entries.end());
-    return entries;
-}
-
+/// In ascending order of their names; none when the folder can't be listed.
 std::vector<fs::path> sorted_folders(const fs::path& folder) {
-    std::vector<fs::path> entries = sorted_entries(folder);
-    std::erase_if(entries, [](const fs::path& entry) { return !is_folder(entry); });
-    return entries;
+    std::vector<fs::path> folders;
+    pass_over_errors([&] {
+        for (const FolderEntry& entry : list_folder(folder))
+            if (entry.kind == FolderEntry::Kind::folder) folders.push_back(folder / entry.name);
+    });
+    std::sort(folders.begin(), folders.end());
+    return folders;
 }
 
 /// The Java programs that the system's packages brought.
 std::vector<fs::path> list_system_java_candidates() {
     std::vector<fs::path> programs;
     for (std::string_view folder : this_system.java_folders) {
-        for (const fs::path& runtime : sorted_entries(folder)) {
+        for (const fs::path& runtime : sorted_folders(folder)) {
             if (std::optional<fs::path> program = program_of(runtime)) programs.push_back(*program);
         }
     }
@@ -111,13 +106,15 @@ JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment&
     : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
       events_(events), patience_(patience), known_versions_(read_known_versions(data_dir_)) {}
 
-std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string& program,
-                                                              std::stop_token stop, bool* starts) const {
+JavaRuntimeInfo JavaRuntimes::ask_java(const std::string& program, std::string source,
+                                       std::stop_token stop) const {
+    JavaRuntimeInfo java{true, program, {}, std::move(source)};
     const std::string file = identity(program);
     if (!file.empty()) {
         std::lock_guard lock(mutex_);
-        if (auto known = known_versions_.find(file); known != known_versions_.end()) return known->second;
-        if (too_slow_.contains(file)) return {};
+        if (auto known = known_versions_.find(file); known != known_versions_.end())
+            java.version = known->second;
+        if (java.version || too_slow_.contains(file)) return java;
     }
 
     Process::Options options;
@@ -130,31 +127,31 @@ std::optional<std::uint32_t> JavaRuntimes::java_major_version(const std::string&
     try {
         run = run_process(options, patience_, stop);
     } catch (const SystemError&) {
-        if (starts != nullptr) *starts = false;
         return {};
     }
-    const std::optional<std::uint32_t> major = parse_java_version(run.errors);
-    if (file.empty()) return major;
+    if (!run.timed_out && run.exit.code != 0) return {};
+    java.version = parse_java_version(run.errors);
+    if (file.empty()) return java;
     std::lock_guard lock(mutex_);
-    if (!major) {
+    if (!java.version) {
         if (run.timed_out) too_slow_.insert(file);
     } else {
-        known_versions_[file] = *major;
+        known_versions_[file] = *java.version;
         try {
             write_json_atomic(data_dir_ / known_versions_file, known_versions_);
         } catch (const Error&) {
             // The next launcher asks the program again.
         }
     }
-    return major;
+    return java;
 }
 
-/// What the search path leads to, whatever its version.
-JavaRuntimeInfo JavaRuntimes::java_on_path(std::stop_token stop) const {
-    bool starts = true;
-    const std::optional<std::uint32_t> major = java_major_version("java", stop, &starts);
-    if (!starts) return {};
-    return {true, "java", major, "path"};
+void JavaRuntimes::ask_afresh() {
+    std::lock_guard lock(mutex_);
+    known_versions_.clear();
+    too_slow_.clear();
+    std::error_code ignored;
+    fs::remove(data_dir_ / known_versions_file, ignored);
 }
 
 /// What JAVA_HOME names, whatever its version.
@@ -162,8 +159,16 @@ JavaRuntimeInfo JavaRuntimes::java_home(std::stop_token stop) const {
     const std::string home = environment_.get("JAVA_HOME");
     if (home.empty() || !is_valid_utf8(home)) return {};
     const std::optional<fs::path> program = program_of(home);
+    return program ? ask_java(*program, "java_home", stop) : JavaRuntimeInfo();
+}
+
+/// The Java in a folder of ours, whose name tells the version when the program doesn't.
+JavaRuntimeInfo JavaRuntimes::managed_java(const fs::path& folder, std::stop_token stop) const {
+    const std::optional<fs::path> program = find_java_in_dir(folder);
     if (!program) return {};
-    return {true, *program, java_major_version(*program, stop), "java_home"};
+    JavaRuntimeInfo java = ask_java(*program, "bundled", stop);
+    if (java.found && !java.version) java.version = parse_jre_dir_major(folder);
+    return java;
 }
 
 JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, std::stop_token stop) const {
@@ -173,24 +178,27 @@ JavaRuntimeInfo JavaRuntimes::find_managed_java(std::optional<JavaRange> range, 
             runtimes.emplace_back(*major, folder);
     }
     std::sort(runtimes.begin(), runtimes.end());
-    for (const auto& [folder_major, folder] : runtimes) {
-        const std::optional<fs::path> program = find_java_in_dir(folder);
-        if (!program) continue;
-        bool starts = true; // one that doesn't is downloaded anew
-        const std::uint32_t major = java_major_version(*program, stop, &starts).value_or(folder_major);
-        if (starts && fits(range, major)) return {true, *program, major, "bundled"};
+    for (const auto& [major, folder] : runtimes) {
+        if (JavaRuntimeInfo java = managed_java(folder, stop); java.found && fits(range, java.version))
+            return java;
     }
     return {};
+}
+
+JavaRuntimeInfo JavaRuntimes::find_installed_java(std::uint32_t major, std::stop_token stop) {
+    ask_afresh();
+    return find_managed_java(JavaRange{major, major}, stop);
 }
 
 JavaRuntimeInfo JavaRuntimes::find_java(std::optional<JavaRange> range, std::stop_token stop) const {
     if (JavaRuntimeInfo java = java_home(stop); java.found && fits(range, java.version)) return java;
     if (JavaRuntimeInfo java = find_managed_java(range, stop); java.found) return java;
     for (const fs::path& program : list_system_java_candidates()) {
-        const std::optional<std::uint32_t> major = java_major_version(program, stop);
-        if (fits(range, major)) return {true, program, major, "system"};
+        if (JavaRuntimeInfo java = ask_java(program, "system", stop); java.found && fits(range, java.version))
+            return java;
     }
-    if (JavaRuntimeInfo java = java_on_path(stop); java.found && fits(range, java.version)) return java;
+    if (JavaRuntimeInfo java = ask_java("java", "path", stop); java.found && fits(range, java.version))
+        return java;
     return {};
 }
 
@@ -206,23 +214,19 @@ JavaRuntimeInfo JavaRuntimes::detect_java_status(std::stop_token stop) const {
     std::vector<fs::path> runtimes = sorted_folders(folder_);
     std::reverse(runtimes.begin(), runtimes.end());
     for (const fs::path& folder : runtimes) {
-        const std::optional<fs::path> program = find_java_in_dir(folder);
-        if (!program) continue;
-        const std::optional<std::uint32_t> major = java_major_version(*program, stop);
-        return {true, *program, major ? major : parse_jre_dir_major(folder), "bundled"};
+        if (JavaRuntimeInfo java = managed_java(folder, stop); java.found) return java;
     }
-    for (const fs::path& program : list_system_java_candidates())
-        return {true, program, java_major_version(program, stop), "system"};
-    return java_on_path(stop);
+    for (const fs::path& program : list_system_java_candidates()) {
+        if (JavaRuntimeInfo java = ask_java(program, "system", stop); java.found) return java;
+    }
+    return ask_java("java", "path", stop);
 }
 
 std::vector<JavaRuntimeInfo> JavaRuntimes::list_java_installations(std::stop_token stop) const {
     std::vector<JavaRuntimeInfo> runtimes;
     for (const fs::path& folder : sorted_folders(folder_)) {
-        const std::optional<fs::path> program = find_java_in_dir(folder);
-        if (!program) continue;
-        const std::optional<std::uint32_t> major = java_major_version(*program, stop);
-        runtimes.push_back({true, *program, major ? major : parse_jre_dir_major(folder), "bundled"});
+        if (JavaRuntimeInfo java = managed_java(folder, stop); java.found)
+            runtimes.push_back(std::move(java));
     }
     JavaRuntimeInfo detected = detect_java_status(stop);
     const bool is_listed = std::any_of(runtimes.begin(), runtimes.end(), [&](const JavaRuntimeInfo& listed) {

@@ -45,8 +45,8 @@ public:
     JavaRuntimeInfo find_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
     /// The same, but throws "Java 17 nicht gefunden. ..." when there is none.
     JavaRuntimeInfo find_java_executable(std::optional<JavaRange> range, std::stop_token stop = {}) const;
-    /// The same among our own runtimes; not found when none fits.
-    JavaRuntimeInfo find_managed_java(std::optional<JavaRange> range, std::stop_token stop = {}) const;
+    /// Our own runtime of this major version, asked afresh.
+    JavaRuntimeInfo find_installed_java(std::uint32_t major, std::stop_token stop = {});
 
     /// The Java that is used where any version will do.
     JavaRuntimeInfo detect_java_status(std::stop_token stop = {}) const;
@@ -58,12 +58,16 @@ public:
     JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
                                           std::string_view cause = {});
 
+    /// From now on each program is asked for its version again. It may be damaged since it told it.
+    void ask_afresh();
+
 private:
-    /// Runs the program with "-version". `starts` becomes false when it can't be run at all.
-    std::optional<std::uint32_t> java_major_version(const std::string& program, std::stop_token stop,
-                                                    bool* starts = nullptr) const;
+    /// Runs the program with "-version". Not found when it can't be run or ends with an error, as a damaged
+    /// one does.
+    JavaRuntimeInfo ask_java(const std::string& program, std::string source, std::stop_token stop) const;
     JavaRuntimeInfo java_home(std::stop_token stop) const;
-    JavaRuntimeInfo java_on_path(std::stop_token stop) const;
+    JavaRuntimeInfo managed_java(const std::filesystem::path& folder, std::stop_token stop) const;
+    JavaRuntimeInfo find_managed_java(std::optional<JavaRange> range, std::stop_token stop) const;
 
     const std::filesystem::path data_dir_, folder_;
     const Environment& environment_;

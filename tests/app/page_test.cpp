@@ -90,6 +90,33 @@ TEST(Page, ATaskIsAboutWhatWasThereWhenItsCallCame) {
     for (int end : {in[0], out[0], out[1]}) close(end);
 }
 
+TEST(Page, NoAnswerIsOlderThanTheEventBeforeIt) {
+    int in[2], out[2];
+    ASSERT_EQ(pipe(in) + pipe(out), 0);
+    Commands commands;
+    Events events;
+    Tasks tasks;
+    int value = 0;
+    const auto change_meanwhile = [&] {
+        const int seen = value;
+        if (seen < 2) events.send(EventOf<int>{"changed"}, ++value);
+        events.send(EventOf<int>{"other"}, 7);
+        return seen;
+    };
+    commands.add("get", {}, change_meanwhile).same_as_event = "changed";
+    const std::string_view call = R"({"id":1,"command":"get"})";
+    ASSERT_EQ(write(in[1], call.data(), call.size()), static_cast<ssize_t>(call.size()));
+    close(in[1]);
+    serve_page(commands, events, tasks, no_work, in[0], out[1]);
+    char answers[4096];
+    const std::string_view text(answers, static_cast<std::size_t>(read(out[0], answers, sizeof answers)));
+    EXPECT_TRUE(text.ends_with(R"({"id":1,"ok":2})"
+                               "\n"))
+        << text;
+    EXPECT_EQ(text.find("\"ok\""), text.rfind("\"ok\"")) << "one answer: " << text;
+    for (int end : {in[0], out[0], out[1]}) close(end);
+}
+
 TEST(Page, DropsOnlyOldLogLinesForAReaderThatFallsBehind) {
     int out[2];
     ASSERT_EQ(pipe(out), 0);

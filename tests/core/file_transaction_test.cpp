@@ -6,6 +6,11 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -74,6 +79,59 @@ TEST_F(FileTransactionTest, AFailureAtTheLastChangeLeavesAllAsItWas) {
             EXPECT_EQ(failure.rollback_error, std::nullopt);
         }
         EXPECT_EQ(files(), before) << last.target;
+    }
+}
+
+TEST_F(FileTransactionTest, AMovedFileIsGoneFromWhereItWas) {
+    const std::string long_name(250, 'n');
+    change_files(
+        {{root / "a", FileChange::MoveOf{root / "source"}}, {root / long_name, FileChange::Bytes{"x"}}});
+    EXPECT_EQ(files(),
+              (Files{{"a", "new"}, {"b", "old b"}, {"c", "old c"}, {"d", "old d"}, {long_name, "x"}}));
+}
+
+TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesOrNone) {
+    constexpr int count = 12;
+    TemporaryFolder apart; // a killed writer may leave a temporary file beside the journal
+    const ChangeJournal journal{apart.path() / "journal", root};
+    Files old, fresh;
+    for (int i = 0; i < count; ++i) {
+        old["old" + std::to_string(i)] = old["same" + std::to_string(i)] = "old";
+        fresh["new" + std::to_string(i)] = fresh["same" + std::to_string(i)] = "new";
+    }
+    bool has_ended = false;
+    for (int delay = 500; !has_ended; delay += delay / 8) { // microseconds
+        remove_folder(root);
+        fs::create_directory(root);
+        std::vector<FileChange> all;
+        for (int i = 0; i < count; ++i) {
+            const std::string number = std::to_string(i);
+            std::ofstream(root / ("old" + number)) << "old";
+            std::ofstream(root / ("same" + number)) << "old";
+            all.push_back({root / ("new" + number), FileChange::Bytes{"new"}});
+            all.push_back({root / ("same" + number), FileChange::Bytes{"new"}});
+            all.push_back({root / ("old" + number), FileChange::Removal{}});
+        }
+        const pid_t launcher = fork();
+        if (launcher == 0) {
+            change_files(all, {}, {.journals = {journal}});
+            _exit(0);
+        }
+        usleep(delay);
+        kill(launcher, SIGKILL);
+        int status = 0;
+        waitpid(launcher, &status, 0);
+        has_ended = WIFEXITED(status);
+
+        // What the player has changed since stays as it is.
+        old["same0"] = fresh["same0"] = "own";
+        write_file_atomic(root / "same0", "own");
+        finish_changes(journal);
+        for (const FileChange& change : all) remove_left_beside(change.target);
+        EXPECT_TRUE(files() == old || files() == fresh) << delay;
+        if (has_ended) {
+            EXPECT_EQ(files(), fresh);
+        }
     }
 }
 

@@ -55,7 +55,8 @@ TEST_F(BuiltQueueTest, FinishesWhatAKilledLauncherLeft) {
     wait_for(*launcher, "Java 21 wird heruntergeladen (5");
     launcher->process().kill();
     launcher->process().wait();
-    EXPECT_TRUE(names_in_data().contains("jre-21.download"));
+    const auto left = [&] { return std::distance(std::filesystem::directory_iterator(data / "java"), {}); };
+    EXPECT_EQ(left(), 1);
     // As if it had been killed while it stored the list.
     write_file_atomic(data / ("downloads." + random_uuid() + ".tmp"), "[");
 
@@ -64,8 +65,38 @@ TEST_F(BuiltQueueTest, FinishesWhatAKilledLauncherLeft) {
     wait_for(*launcher, "Download abgeschlossen");
     EXPECT_EQ(launcher->end(), 0);
     EXPECT_TRUE(std::filesystem::exists(data / "java/jre-21/jdk/bin/java"));
+    EXPECT_EQ(left(), 1);
     EXPECT_EQ(names_in_data(), (std::set<std::string>{"downloads.json", "java", "java-versions.json",
                                                       "launcher.lock", "profiles.json"}));
+}
+
+TEST_F(BuiltQueueTest, NoListIsOlderThanTheEventBeforeIt) {
+    auto launcher = start();
+    std::string calls;
+    constexpr int count = 200;
+    for (int i = 0; i < count; ++i) {
+        const json::Object import{{"kind", "mrpackImport"}, {"mrpackPath", "/none"}};
+        for (const auto& [command, arguments] :
+             {std::pair("enqueue_download", json::Object{{"request", import}}),
+              std::pair("get_downloads", json::Object())}) {
+            calls += json::write_compact_json(json::Value(
+                         json::Object{{"id", command}, {"command", command}, {"args", arguments}})) +
+                     "\n";
+        }
+    }
+    const std::jthread caller([&] { launcher->send(calls); });
+    std::string told;
+    for (int answers = 0; answers < count;) {
+        const std::string line = launcher->line();
+        constexpr std::string_view event = R"({"event":"download-manager-update","payload":)",
+                                   answer = R"({"id":"get_downloads","ok":)";
+        ASSERT_NE(line, "");
+        if (line.starts_with(event)) told = line.substr(event.size());
+        if (!line.starts_with(answer)) continue;
+        ++answers;
+        ASSERT_TRUE(told.empty() || line.ends_with(told)) << "answer: " << line << "\nevent: " << told;
+    }
+    EXPECT_EQ(launcher->end(), 0);
 }
 
 TEST_F(BuiltQueueTest, ASingleCallStaysForItsOwnDownloads) {

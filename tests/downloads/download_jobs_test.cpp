@@ -77,6 +77,8 @@ TEST_F(DownloadJobsTest, QueuesWhatIsDueAndNotYetThere) {
     EXPECT_EQ(there.text_at("status") + ": " + there.text_at("detail"),
               "completed: Java ist bereits installiert");
     EXPECT_EQ(*there.find("finishedAt"), *there.find("createdAt"));
+    put_file(data_dir / "java/jre-21/bin/java", "#!/bin/sh\nexit 1\n"); // damaged
+    EXPECT_EQ(enqueue(java_21).text_at("status"), "queued");
     EXPECT_EQ(enqueue(loader, -1).get<std::string>()->substr(0, 26), "invalid args `scheduledAt`");
 }
 

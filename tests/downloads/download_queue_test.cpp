@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 #include "downloads/download_queue.h"
 #include "stand_ins/error_of.h"
+#include "stand_ins/launcher_fixture.h"
 #include "stand_ins/temporary_folder.h"
 #include "versions/java_runtimes.h"
 
@@ -142,6 +143,25 @@ TEST_F(DownloadQueueTest, TheNextLauncherGoesOn) {
     queue->start();
     wait_for(R"("activeCount":0,"pendingCount":0)");
     EXPECT_EQ(stored(), list());
+}
+
+TEST_F(DownloadQueueTest, SavesItsListAsSoonAsTheDiskTakesIt) {
+    open();
+    queue->add(task("a"));
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file); // nothing can be written in its place
+    queue->wait_for_all({});
+    std::filesystem::remove(file);
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(file); }));
+    EXPECT_EQ(stored(), "a completed 100 Download abgeschlossen\n");
+
+    std::filesystem::remove(file);
+    std::filesystem::create_directory(file);
+    queue->clear_download_history();
+    tasks->stop();
+    std::filesystem::remove(file);
+    queue.reset(); // as a launcher that quits
+    EXPECT_EQ(stored(), "");
 }
 
 TEST_F(DownloadQueueTest, RunsScheduledTasksInTheirTime) {

@@ -65,6 +65,8 @@ TEST_F(LoaderInstallationTest, RefusesWhatIsNoLoader) {
     EXPECT_EQ(install(), "Ungültige Version: ..");
     choose(ModLoader::fabric, {});
     EXPECT_EQ(install(), "Keine Loader-Version im Profil gesetzt");
+    write_file_atomic(record(), "{}"); // the plain game's
+    EXPECT_EQ(status(), "false");
     choose(ModLoader::vanilla, {});
     EXPECT_EQ(install(), R"("1.20.4")");
     EXPECT_EQ(status(), "true");

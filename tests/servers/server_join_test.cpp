@@ -98,6 +98,37 @@ TEST_F(ServerJoinTest, QueuesTheModpackForTheProfileThatHoldsIt) {
     EXPECT_EQ(last_download()["request"]["profileId"], nullptr);
 }
 
+TEST_F(ServerJoinTest, JoinsOfOneModpackShareADownload) {
+    list({listed("eu", {{"modpackId", "a"}}), listed("us", {{"modpackId", "a"}, {"name", "Skyblock US"}})});
+    auto other = std::async(std::launch::async, [&] { return join("prepare_server_join", "eu"); });
+    const Value task = join("prepare_server_join", "eu");
+    EXPECT_EQ(other.get(), task);
+    EXPECT_EQ(join("prepare_server_join", "us"), task);
+    EXPECT_EQ(run("get_downloads")["tasks"].get<Array>()->size(), 1u);
+
+    const std::string holder = create_profile("Himmel"), gone = "gone";
+    const std::tuple<const char*, bool, Value, Value, bool> cases[] = {
+        // its status, whether a profile holds the pack, the download's profile, the one that it fills, shared
+        {"active", false, nullptr, nullptr, true},    {"active", true, nullptr, holder, true},
+        {"active", true, nullptr, nullptr, false},    {"active", false, gone, nullptr, false},
+        {"scheduled", false, nullptr, nullptr, true}, {"failed", false, nullptr, nullptr, true},
+        {"failed", true, holder, nullptr, true},      {"completed", false, nullptr, nullptr, false},
+    };
+    for (const auto& [status, is_held, wanted, filled, is_shared] : cases) {
+        quit();
+        const Object request{{"kind", "modpack"}, {"modpackId", "a"}, {"profileId", wanted}};
+        const Object stored{{"id", "old"},        {"status", status},         {"label", ""},
+                            {"progress", 0},      {"detail", "error"},        {"createdAt", 1},
+                            {"request", request}, {"targetProfileId", filled}};
+        put_file(data_dir / "downloads.json", json::write_compact_json(Array{stored}));
+        const std::filesystem::path state = game_dir(holder) / "torvane_pack.json";
+        std::filesystem::remove(state);
+        if (is_held) put_file(state, R"({"packId":"a","mods":[]})");
+        EXPECT_EQ(join("prepare_server_join", "eu").text_at("taskId") == "old", is_shared) << status;
+        EXPECT_EQ(last_download().text_at("status"), "queued") << status;
+    }
+}
+
 TEST_F(ServerJoinTest, StartsOnlyWhatADownloadHasMadeReady) {
     Array tasks;
     const auto task = [&](const char* id, const char* status, Object more = {}) {

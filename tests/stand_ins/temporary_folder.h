@@ -6,7 +6,8 @@
 
 class TemporaryFolder {
 public:
-    TemporaryFolder();
+    /// "/dev/shm" is a disk of its own.
+    explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path());
     TemporaryFolder(const TemporaryFolder&) = delete;
     ~TemporaryFolder();
 

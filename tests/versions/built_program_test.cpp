@@ -78,7 +78,7 @@ TEST_F(BuiltProgramTest, DownloadsJavaOnce) {
     Answer answer = call("download_java", R"({"majorVersion":21})");
     EXPECT_EQ(answer.code, 1);
     EXPECT_EQ(answer.result, "Java-Download: Die Prüfsumme ist falsch");
-    EXPECT_FALSE(std::filesystem::exists(data / "java"));
+    EXPECT_TRUE(std::filesystem::is_empty(data / "java"));
 
     offer_with(sha256_hex(archive));
     answer = call("download_java", R"({"majorVersion":21})");

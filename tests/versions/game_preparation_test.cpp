@@ -215,10 +215,15 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     logging["id"] = "log.xml";
     minecraft.record["logging"]["client"] = json::Object{{"file", logging}, {"argument", "-Dlog"}};
     minecraft.publish();
+    // Not even when the plain game is there.
+    const std::string unknown = "Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.";
+    for (int i = 0; i < 2; ++i) {
+        profile.loader = ModLoader::fabric;
+        EXPECT_EQ(failure(), unknown);
+        profile.loader = ModLoader::vanilla;
+        prepare();
+    }
     profile.loader = ModLoader::fabric;
-    profile.version = "1.20.4";
-    const std::string usual = "Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.";
-    EXPECT_EQ(failure(), usual);
     profile.loaderVersion = "0.15";
 
     loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
@@ -256,12 +261,6 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
 TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     minecraft.publish();
     profile.loader = ModLoader::forge;
-    EXPECT_NE(failure(), "");
-    profile.loader = ModLoader::vanilla;
-    prepare();
-    profile.loader = ModLoader::forge; // without a version of it the plain game starts
-    EXPECT_EQ(names(prepare().class_path), "1.jar 1.jar 1.20.4.jar ");
-
     profile.loaderVersion = "49";
     const std::filesystem::path made = shared / "libraries/made.jar";
     int runs = 0;
@@ -307,8 +306,9 @@ TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
     minecraft.record["javaVersion"]["majorVersion"] = 98u;
     minecraft.publish();
-    const std::string archive =
-        pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\necho 'openjdk version \"98\"' >&2\n", true}});
+    const std::string archive = pack_tar_gz(
+        {{"jdk/bin/java", "#!/bin/sh\n[ ! -e \"$0.damaged\" ] || exit 1\necho 'openjdk version \"98\"' >&2\n",
+          true}});
     internet.answer(
         "api.adoptium.net", "/v3/assets/latest/98/hotspot",
         PretendedAnswer{
@@ -322,6 +322,10 @@ TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {
             stages += json::parse(std::string_view(event).substr(18)).text_at("stage") + " ";
     }
     EXPECT_EQ(stages, "init java version client libraries libraries libraries assets assets launch ");
+
+    write_file_atomic(data / "java/jre-98/jdk/bin/java.damaged", "");
+    requests();
+    EXPECT_TRUE(repair().ends_with("x/jdk ")) << "it told its version before";
 
     std::filesystem::remove_all(data / "java/jre-98");
     internet.answer("x", "/jdk", PretendedAnswer{.status = 500});

@@ -8,6 +8,11 @@ namespace {
 
 constexpr JavaRange any_99{99, 99};
 
+int entries_of(const std::filesystem::path& folder) {
+    std::error_code missing;
+    return static_cast<int>(std::distance(std::filesystem::directory_iterator(folder, missing), {}));
+}
+
 } // namespace
 
 class JavaTest : public VersionsTest {
@@ -46,13 +51,15 @@ TEST_F(JavaTest, FindsTheFirstThatFits) {
     install_java(own / "jre-98", "98");
     install_java(own / "jre-97/jdk-97.0.1+9-jre", "97.0.1");
     install_java(own / "jre-96", "95");
-    install_program(own / "jre-94", "exit 3");
+    install_program(own / "jre-94", "exit 0");
+    install_program(own / "jre-90", "exit 1");
+    install_java(own / ".torvane-in-making-1/folder", "89");
     install_java(own / "java93", "93");
 
     EXPECT_EQ(find(any_99), folder / "home/bin/java");
     EXPECT_EQ(find(JavaRange{97, 98}), own / "jre-97/jdk-97.0.1+9-jre/bin/java");
     EXPECT_EQ(java.find_java(JavaRange{94, 94}).version, 94u); // by its folder's name
-    for (std::uint32_t major : {93, 95, 96}) {
+    for (std::uint32_t major : {90, 93, 95, 96}) {
         EXPECT_EQ(
             error_of([&] {
                 find(JavaRange{major, major});
@@ -152,14 +159,14 @@ TEST_F(JavaDownloadTest, InstallsADevelopmentKitWhereThereIsNoRuntime) {
     EXPECT_EQ(read_file(own / "jre-21/jdk-21/legal/sql/LICENSE"), "license");
     EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/out"));
     EXPECT_FALSE(std::filesystem::is_symlink(own / "jre-21/jdk-21/legal/absolute"));
-    EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
+    EXPECT_EQ(entries_of(own), 1);
 
     // Also when a launcher was killed just after it.
-    write_file_atomic(data / "jre-21.download/jdk.tar.gz", "");
+    write_file_atomic(own / ".torvane-in-making-1/folder/jdk.tar.gz", "");
     heard.clear();
     requests();
     EXPECT_EQ(java.download_java_runtime(21).path, installed.path);
-    EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download"));
+    EXPECT_EQ(entries_of(own), 1);
     EXPECT_EQ(requests(), "");
     EXPECT_TRUE(heard.empty());
 }
@@ -181,7 +188,7 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
         kits = jdk;
         EXPECT_EQ(error_of([&] { java.download_java_runtime(21); }), text);
         EXPECT_EQ(list().find("jre-21"), std::string::npos);
-        EXPECT_FALSE(std::filesystem::exists(data / "jre-21.download")) << text;
+        EXPECT_EQ(entries_of(own), 0) << text;
     }
     runtimes = package(damaged);
     EXPECT_NE(error_of([&] { java.download_java_runtime(21); }), "");
@@ -189,9 +196,25 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
 }
 
 TEST_F(JavaDownloadTest, ReplacesARuntimeThatDoesNotStart) {
-    write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves
     runtimes = package(archive());
+    write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves
     EXPECT_EQ(java.download_java_runtime(21).version, 21u);
+
+    // The program told its version, and then one of its libraries was damaged.
+    const std::filesystem::path library = folder / "library";
+    install_program(own / "jre-21", "[ -s " + library.string() + " ] || exit 1; echo '\"21.0.1\"' >&2");
+    write_file_atomic(library, "whole");
+    EXPECT_EQ(java.download_java_runtime(21).path, own / "jre-21/bin/java");
+    write_file_atomic(library, "");
+    EXPECT_EQ(java.download_java_runtime(21).path, own / "jre-21/jdk-21/bin/java");
+}
+
+TEST_F(JavaDownloadTest, InstallsIntoAFolderOnAnotherDisk) {
+    const TemporaryFolder other_disk("/dev/shm");
+    std::filesystem::create_directories(data);
+    std::filesystem::create_directory_symlink(other_disk.path(), own);
+    runtimes = package(archive());
+    EXPECT_EQ(java.download_java_runtime(21).path, own / "jre-21/jdk-21/bin/java");
 }
 
 TEST_F(JavaDownloadTest, TwoCallersShareOneDownload) {

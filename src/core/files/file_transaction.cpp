@@ -1,6 +1,9 @@
 #include "core/files/file_transaction.h"
 
+#include "core/crypto/crypto.h"
+#include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/json_store.h"
 #include "core/tasks/tasks.h"
 
 #include <fcntl.h>
@@ -13,12 +16,51 @@ namespace fs = std::filesystem;
 
 namespace {
 
+/// By which a journal knows a file again. A new name changes none of it.
+struct KnownFile {
+    std::uint64_t inode = 0, size = 0; // inode 0: there is none
+    std::int64_t modified_at = 0;
+    bool operator==(const KnownFile&) const = default;
+};
+
+struct JournalEntry {
+    std::string path; // below the journal's folder
+    KnownFile before, after;
+    std::string keepAs;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<KnownFile> {
+    static constexpr Field fields[] = {field<&KnownFile::inode>(), field<&KnownFile::size>(),
+                                       field<&KnownFile::modified_at>("modifiedAt")};
+    static constexpr Info info{"KnownFile", fields};
+};
+
+template <>
+struct json::Describe<JournalEntry> {
+    static constexpr Field fields[] = {field<&JournalEntry::path>(), field<&JournalEntry::before>(),
+                                       field<&JournalEntry::after>(), field<&JournalEntry::keepAs>()};
+    static constexpr Info info{"JournalEntry", fields};
+};
+
+namespace {
+
 using Step = FileChangeFailed::Step;
 
 constexpr std::size_t files_at_once = 8;
 
-fs::path new_beside(const fs::path& target) { return target.native() + ".torvane-tmp"; }
-fs::path old_beside(const fs::path& target) { return target.native() + ".torvane-old"; }
+/// A name that would be too long for the disk is told by its digest.
+fs::path beside(const fs::path& target, const char* ending) {
+    constexpr std::size_t longest_name = 255;
+    const std::string name = target.filename().native() + ending;
+    if (name.size() <= longest_name) return target.native() + ending;
+    return target.parent_path() / (sha256_hex(target.filename().native()) + ending);
+}
+
+fs::path new_beside(const fs::path& target) { return beside(target, ".torvane-tmp"); }
+fs::path old_beside(const fs::path& target) { return beside(target, ".torvane-old"); }
 
 bool is_removal(const FileChange& change) {
     return std::holds_alternative<FileChange::Removal>(change.content);
@@ -39,24 +81,31 @@ void move_file(const fs::path& from, const fs::path& to) {
 
 void write_beside(const FileChange& change, const std::stop_token& stop) {
     remove_left_beside(change.target);
-    const Descriptor file = open_file(new_beside(change.target), O_WRONLY | O_CREAT | O_EXCL);
+    const fs::path fresh = new_beside(change.target);
+    const auto* move = std::get_if<FileChange::MoveOf>(&change.content);
+    const bool has_moved = move != nullptr && rename(move->source.c_str(), fresh.c_str()) == 0;
+    if (move != nullptr && !has_moved && errno != EXDEV) throw SystemError(errno);
+    const Descriptor file = open_file(fresh, has_moved ? O_RDONLY : O_WRONLY | O_CREAT | O_EXCL);
     if (const auto* copy = std::get_if<FileChange::CopyOf>(&change.content))
         copy_content(copy->source, file.number(), stop);
-    else
-        write_all(file.number(), std::get<FileChange::Bytes>(change.content).bytes);
+    else if (const auto* bytes = std::get_if<FileChange::Bytes>(&change.content))
+        write_all(file.number(), bytes->bytes);
+    else if (!has_moved)
+        copy_content(move->source, file.number(), stop);
     if (struct stat replaced{}; stat(change.target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode))
         fchmod(file.number(), replaced.st_mode & 0777);
     // The disk begins now, and is waited for once all files are written.
     sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
 }
 
-void write_all_beside(const std::vector<FileChange>& changes, const std::stop_token& stop) {
+void write_all_beside(const std::vector<FileChange>& changes, bool flush, const std::stop_token& stop) {
     run_parallel(changes.size(), files_at_once, stop, [&](std::size_t index, std::stop_token inner) {
         const FileChange& change = changes[index];
         if (is_removal(change)) return;
         as_step(index, Step::make_folder, [&] { create_folders(change.target.parent_path()); });
         as_step(index, Step::write, [&] { write_beside(change, inner); });
     });
+    if (!flush) return;
     run_parallel(changes.size(), files_at_once, stop, [&](std::size_t index, std::stop_token) {
         if (is_removal(changes[index])) return;
         as_step(index, Step::write, [&] {
@@ -118,23 +167,88 @@ void flush_folders(const std::vector<FileChange>& changes) {
     for (const fs::path& folder : folders) flush_folder(folder);
 }
 
+/// Of a moved file that had to be copied, the source is still there.
+void remove_sources(const std::vector<FileChange>& changes) {
+    for (const FileChange& change : changes) {
+        if (const auto* move = std::get_if<FileChange::MoveOf>(&change.content)) unlink(move->source.c_str());
+    }
+}
+
+KnownFile look_at(const fs::path& path) {
+    struct stat status {};
+    if (lstat(path.c_str(), &status) != 0) return {};
+    return {status.st_ino, static_cast<std::uint64_t>(status.st_size),
+            status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
+void write_journal(const ChangeJournal& journal, const std::vector<FileChange>& changes) {
+    std::vector<JournalEntry> entries;
+    for (const FileChange& change : changes) {
+        if (!lies_in(change.target, journal.folder)) continue;
+        entries.push_back({change.target.lexically_relative(journal.folder).native(), look_at(change.target),
+                           is_removal(change) ? KnownFile() : look_at(new_beside(change.target)),
+                           change.keep_as.native()});
+    }
+    write_file_atomic(journal.file, json::write_compact_json(entries));
+}
+
+void remove_journals(const ChangeOptions& options) {
+    for (const ChangeJournal& journal : options.journals) unlink(journal.file.c_str());
+}
+
 } // namespace
 
-void change_files(const std::vector<FileChange>& changes, std::stop_token stop) {
+void change_files(const std::vector<FileChange>& changes, std::stop_token stop,
+                  const ChangeOptions& options) {
     std::vector<Progress> progress(changes.size());
+    std::shared_ptr<void> guard;
     try {
-        write_all_beside(changes, stop);
+        write_all_beside(changes, options.flush, stop);
+        if (options.guard) guard = options.guard();
+        if (changes.size() > 1) {
+            for (const ChangeJournal& journal : options.journals) write_journal(journal, changes);
+        }
         for (std::size_t index = 0; index < changes.size(); ++index)
             swap_in(changes[index], index, progress[index]);
     } catch (FileChangeFailed& failure) {
         failure.rollback_error = take_back(changes, progress);
+        remove_sources(changes);
+        remove_journals(options);
         throw;
     } catch (...) {
         take_back(changes, progress);
+        remove_sources(changes);
+        remove_journals(options);
         throw;
     }
+    guard.reset();
     for (const FileChange& change : changes) remove_left_beside(change.target);
-    flush_folders(changes);
+    remove_sources(changes);
+    if (options.flush) flush_folders(changes);
+    remove_journals(options);
+}
+
+void finish_changes(const ChangeJournal& journal) {
+    const auto entries = read_json_if_whole<std::vector<JournalEntry>>(journal.file);
+    if (!entries) return;
+    std::vector<FileChange> made;
+    for (std::size_t index = 0; index < entries->size(); ++index) {
+        const JournalEntry& entry = (*entries)[index];
+        const fs::path target = journal.folder / entry.path;
+        FileChange change{target, FileChange::Removal{}, entry.keepAs};
+        const bool is_removal = entry.after == KnownFile();
+        if (!is_removal) change.content = FileChange::MoveOf{};
+        Progress progress;
+        // What is kept may have been moved away already.
+        const KnownFile there = look_at(target);
+        const bool is_open = there == entry.before || (there == KnownFile() && !is_removal);
+        if (is_open && (is_removal || look_at(new_beside(target)) == entry.after))
+            swap_in(change, index, progress);
+        made.push_back(std::move(change));
+    }
+    for (const FileChange& change : made) remove_left_beside(change.target);
+    flush_folders(made);
+    unlink(journal.file.c_str());
 }
 
 void remove_left_beside(const fs::path& target) {

@@ -2,13 +2,15 @@
 // that a full disk is met while nothing has changed;
 // then come only renames, which are taken back when one fails.
 //
-// A killed launcher leaves each file whole, but some old and some new. Who must recover from that notes the
-// changes before he calls.
+// A killed launcher leaves each file whole, but some old and some new. With a journal, finish_changes makes
+// the rest of the changes later.
 #pragma once
 
 #include "core/error.h"
 
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -20,12 +22,15 @@ struct FileChange {
     struct CopyOf {
         std::filesystem::path source; // stays, and shares no name with the target
     };
+    struct MoveOf {
+        std::filesystem::path source; // gone afterwards, whatever comes of it
+    };
     struct Bytes {
         std::string bytes;
     };
 
     std::filesystem::path target;
-    std::variant<Removal, CopyOf, Bytes> content;
+    std::variant<Removal, CopyOf, MoveOf, Bytes> content;
     /// Where the file that stands at the target is moved to, on the same disk; the target is missing for a
     /// moment then. When this is empty, that file goes once all changes are made.
     std::filesystem::path keep_as = {};
@@ -44,10 +49,30 @@ public:
     std::optional<std::string> rollback_error;
 };
 
+/// Tells the changes below one folder, from the moment at which all content is written until all is in place.
+struct ChangeJournal {
+    std::filesystem::path file, folder;
+};
+
+struct ChangeOptions {
+    /// A single change needs none: it is one rename.
+    std::vector<ChangeJournal> journals = {};
+    /// Called when all content is written and nothing has changed. It may throw; what it gives is held until
+    /// the changes are made.
+    std::function<std::shared_ptr<void>()> guard = {};
+    /// Whether the content has to outlast a loss of power. Else that is for the caller to see to.
+    bool flush = true;
+};
+
 /// Makes the changes in their order; each target stands once in the list. Missing folders are made, and stay.
 /// Removing what isn't there is no failure. Links are the caller's to refuse. Throws FileChangeFailed, or
 /// Stopped while nothing has changed yet.
-void change_files(const std::vector<FileChange>& changes, std::stop_token stop = {});
+void change_files(const std::vector<FileChange>& changes, std::stop_token stop = {},
+                  const ChangeOptions& options = {});
+
+/// Makes those changes of a killed launcher that were still to come. What somebody else has changed since
+/// stays as it is. Nothing happens without a journal.
+void finish_changes(const ChangeJournal& journal);
 
 /// Removes what a killed `change_files` has left beside this target.
 void remove_left_beside(const std::filesystem::path& target);

@@ -111,6 +111,12 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
     return true;
 }
 
+bool is_same_file(const std::filesystem::path& left, const std::filesystem::path& right) {
+    std::error_code missing;
+    return left == right || (to_lower(left.native()) == to_lower(right.native()) &&
+                             std::filesystem::equivalent(left, right, missing));
+}
+
 std::filesystem::path resolve_links(const std::filesystem::path& path) {
     std::error_code error;
     const std::filesystem::path absolute = std::filesystem::absolute(path, error);

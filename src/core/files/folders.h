@@ -23,6 +23,9 @@ bool is_folder(const std::filesystem::path& path);
 /// Whether both lead to one folder, however they are spelt. They need not exist.
 bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right);
 
+/// Whether both are the name of one file. On some disks two names that differ in case alone are.
+bool is_same_file(const std::filesystem::path& left, const std::filesystem::path& right);
+
 /// The absolute path without links, as far as it exists.
 std::filesystem::path resolve_links(const std::filesystem::path& path);
 

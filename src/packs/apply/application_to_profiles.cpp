@@ -56,7 +56,7 @@ private:
         std::string profile_id;
         Game game;
         ProfileApplyPlan plan;
-        std::vector<content::PackFileOrigin> origins;
+        std::vector<ownership::ContentIndexEntry> origins;
     };
 
     Profile linked_profile(const std::string& id) const {
@@ -114,8 +114,8 @@ private:
     void record_origins(const Planned& planned) {
         if (planned.origins.empty()) return;
         try {
-            content::ContentIndex(planned.plan.game, context_.base.clock, context_.base.log)
-                .index_pack_content(planned.origins);
+            ownership::ContentIndex(planned.plan.game, context_.base.clock, context_.base.log)
+                .record_content_index_entries(planned.origins);
         } catch (const Error& error) {
             report_.push_back("Katalogzuordnung für Profil " + planned.profile_id +
                               " konnte nicht gespeichert werden: " + error.what());

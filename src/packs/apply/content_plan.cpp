@@ -42,7 +42,14 @@ public:
             throw Error(narrator_.text_of(Fault::two_files, path));
         plan.files[path] = file.hash;
         if (!entry.legacy)
-            plan.origins.push_back({source, file.project_id, file.title, file.file_name, entry.contentType});
+            plan.origins.push_back({file.file_name,
+                                    content_type_folder(entry.contentType),
+                                    source,
+                                    file.project_id,
+                                    file.title,
+                                    {},
+                                    {},
+                                    entry.contentType});
     }
 
     ContentPlan plan;

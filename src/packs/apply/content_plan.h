@@ -3,7 +3,7 @@
 // directories go the same way and differ in how it is told.
 #pragma once
 
-#include "content/content_index.h"
+#include "ownership/content_index.h"
 #include "packs/apply/plan.h"
 #include "packs/resolve/entry_files.h"
 #include "packs/store/pack_store.h"
@@ -41,7 +41,7 @@ public:
 
 struct ContentPlan {
     PackFileHashes files;
-    std::vector<content::PackFileOrigin> origins; // for the content index
+    std::vector<ownership::ContentIndexEntry> origins; // for the content index
 };
 
 /// Serves all directories of one application, so that nothing is asked for or fetched twice.

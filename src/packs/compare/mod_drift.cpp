@@ -1,6 +1,6 @@
 #include "packs/compare/mod_drift.h"
 
-#include "content/content_index.h"
+#include "ownership/content_index.h"
 #include "core/text/text.h"
 #include "packs/compare/category_scan.h"
 #include "platform/foundation.h"
@@ -18,8 +18,8 @@ struct InstalledModFile {
 using Inventory = std::map<std::string, InstalledModFile>;
 
 Inventory scan_profile_mods(const Context& context, const std::filesystem::path& game_dir) {
-    const content::IndexEntries index =
-        content::ContentIndex(game_dir, context.base.clock, context.base.log).load_content_index();
+    const ownership::IndexEntries index =
+        ownership::ContentIndex(game_dir, context.base.clock, context.base.log).load_content_index();
     std::vector<FolderEntry> files;
     pass_over_errors([&] { files = list_folder(game_dir / "mods"); });
 
@@ -30,7 +30,7 @@ Inventory scan_profile_mods(const Context& context, const std::filesystem::path&
         if (file.kind != FolderEntry::Kind::file || !(enabled || lower.ends_with(".jar.disabled"))) continue;
         std::string key = derive_mod_key(name);
         InstalledModFile mod{name, key, enabled, modification_time(game_dir / "mods" / file.name)};
-        if (const auto known = index.find(content::index_key("mods", name));
+        if (const auto known = index.find(ownership::index_key("mods", name));
             known != index.end() && !known->second.projectId.empty()) {
             key = known->second.source + ":" + known->second.projectId;
             if (!known->second.title.empty()) mod.display_name = known->second.title;

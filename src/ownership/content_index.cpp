@@ -1,0 +1,54 @@
+#include "ownership/content_index.h"
+
+#include "core/text/text.h"
+
+namespace ownership {
+namespace {
+
+using Stored = std::vector<ContentIndexEntry>;
+
+IndexEntries by_key(const Stored& stored) {
+    IndexEntries entries;
+    for (const ContentIndexEntry& entry : stored) entries[index_key(entry.folder, entry.filename)] = entry;
+    return entries;
+}
+
+Stored sorted_ignoring_case(IndexEntries entries) {
+    std::multimap<std::pair<std::string, std::string>, ContentIndexEntry*> in_order;
+    for (auto& [key, entry] : entries)
+        in_order.emplace(std::pair(entry.folder, to_lower(entry.filename)), &entry);
+    Stored stored;
+    for (const auto& [place, entry] : in_order) stored.push_back(std::move(*entry));
+    return stored;
+}
+
+} // namespace
+
+std::string_view without_disabled(std::string_view filename) {
+    while (filename.ends_with(disabled_ending)) filename.remove_suffix(disabled_ending.size());
+    return filename;
+}
+
+ContentIndex::ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log)
+    : store_(game_dir / ".torvane" / "content-index.json", clock, log, {.locked_with = game_dir}) {}
+
+IndexEntries ContentIndex::load_content_index() const { return by_key(store_.load()); }
+
+void ContentIndex::record_content_index_entries(const std::vector<ContentIndexEntry>& entries) const {
+    if (entries.empty()) return;
+    store_.change([&](Stored& stored) {
+        IndexEntries known = by_key(stored);
+        for (const ContentIndexEntry& fresh : entries) {
+            ContentIndexEntry& entry = known[index_key(fresh.folder, fresh.filename)];
+            const bool is_the_same = entry.source == fresh.source && entry.projectId == fresh.projectId;
+            const ContentIndexEntry before = std::exchange(entry, fresh);
+            entry.filename = without_disabled(fresh.filename);
+            if (!is_the_same) continue;
+            if (!entry.summary) entry.summary = before.summary;
+            if (!entry.iconUrl) entry.iconUrl = before.iconUrl;
+        }
+        stored = sorted_ignoring_case(std::move(known));
+    });
+}
+
+} // namespace ownership

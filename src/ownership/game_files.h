@@ -1,0 +1,167 @@
+// The way of every file into a game directory that a room brings there, and out of it again. All records are
+// asked here, so that a project has one file in its folder, nothing goes that is somebody else's, and a
+// killed launcher leaves all of a change or nothing of it.
+//
+//     GameFiles files(base, game_dir, profiles.playing_in(game_dir), turn);
+//     if (files.fate_of(bringer, wanted, stop) != Fate::comes) return;
+//     ... fetch it ...
+//     Change change = files.plan(bringer, {{wanted, FileChange::MoveOf{fetched}}}, {}, stop);
+//     carry_out({&change}, stop);
+#pragma once
+
+#include "core/files/file_digests.h"
+#include "core/files/file_transaction.h"
+#include "ownership/content_index.h"
+#include "ownership/records.h"
+
+#include <mutex>
+#include <set>
+
+struct Foundation;
+
+namespace ownership {
+
+/// Who brings a file decides what becomes of another version of its project.
+struct Bringer {
+    enum class Kind {
+        player,         // from the search or the list, or fetched by hand
+        modpack,        // when it is installed, repaired or updated
+        server,         // the pack of a server or of a friend's world
+        pack,           // one of the player's packs when he applies it, or a snapshot that he restores
+        pack_at_launch, // one that is applied before each launch
+        mandatory,      // a mod that the maker demands
+        recommended,    // one that he only offers
+        undo            // brings back what an application had replaced
+    };
+    Kind kind;
+    std::string pack_id = {}; // of one of the player's packs
+};
+
+/// A digest as services publish it: its length tells its kind. One of another length tells nothing.
+Digests published_digest(std::string_view hexadecimal);
+/// Nothing when they have no kind in common.
+std::optional<bool> are_equal(const Digests& left, const Digests& right);
+
+struct Wanted {
+    std::string path;     // in the game directory; that of an optional file may end with ".disabled"
+    Digests digests = {}; // as far as they are known
+    std::optional<ContentIndexEntry> origin = {}; // of a file whose project is known
+};
+
+struct Arrival : Wanted {
+    decltype(FileChange::content) content;
+};
+
+/// What a record names and its owner no longer wants.
+struct Departure {
+    std::string path;
+    Digests digests = {}; // with another content it is the player's, and stays
+};
+
+enum class Fate {
+    comes,
+    is_there,   // this very file, switched on or off
+    place_taken // another version stands for it
+};
+
+/// The file at `path` was replaced by the one at `by`. As long as that is there, whoever would bring the
+/// replaced one again finds its place taken.
+struct Replacement {
+    std::string path, by; // without ".disabled"
+    std::string sha1, sha256, sha512;
+    std::string onlyFor; // it never lay there: only who is named here has found another in its place
+
+    Digests digests() const { return {0, sha1, sha256, sha512}; }
+    bool operator==(const Replacement&) const = default;
+};
+
+class GameFiles;
+
+/// What is to change in one directory. It is carried out before the next is planned there.
+struct Change {
+    std::vector<Fate> fates;        // by the places of the arrivals
+    std::vector<std::string> paths; // where each lies afterwards; empty where its place is taken
+    std::vector<FileChange> files;  // more may be added, such as the bringer's own record
+
+    // For carry_out.
+    GameFiles* in;
+    std::vector<std::pair<std::filesystem::path, std::optional<FileState>>> seen; // what the plan relies on
+    std::vector<std::pair<std::filesystem::path, Digests>> placed;
+    std::vector<ContentIndexEntry> entries;
+    std::vector<Replacement> replacements;
+};
+
+class GameFiles {
+public:
+    /// For questions alone. `profile_ids` are those of all profiles that play in the directory.
+    GameFiles(Foundation& base, std::filesystem::path its_game_dir,
+              const std::vector<std::string>& profile_ids);
+    /// For whoever has the directory's turn: first finishes what a killed launcher had begun.
+    GameFiles(Foundation& base, std::filesystem::path its_game_dir,
+              const std::vector<std::string>& profile_ids, const OneAtATime::Turn& turn);
+    GameFiles(const GameFiles&) = delete;
+    /// The content index learns of what has come.
+    ~GameFiles();
+
+    const std::filesystem::path game_dir;
+
+    /// Whether a file has to be fetched. Reads no other jar. Throws when the player may not replace what is
+    /// there. A mod tells its ids only when it has come, so its place may still turn out to be taken.
+    Fate fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_token stop) const;
+
+    /// Finds out what has to change for these to come and go. Changes nothing.
+    Change plan(const Bringer& bringer, std::vector<Arrival> arrivals,
+                const std::vector<Departure>& departures, std::stop_token stop);
+
+    /// Plans and carries out one arrival among many that come side by side, without waiting for the disk.
+    /// From any thread.
+    Fate bring(const Bringer& bringer, Arrival arrival, std::stop_token stop);
+
+    /// Records where the files came from that have come so far. Throws when it can't.
+    void enter_into_index();
+
+    /// Whether a record of somebody else names the file.
+    bool belongs_to_another(const Bringer& bringer, const std::string& path) const;
+    bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// Whether this file was replaced by another, which is still there.
+    bool was_replaced(const std::string& path, const Digests& digests) const;
+    /// Those in the three folders that the index doesn't know: a platform may tell their projects.
+    std::vector<std::string> unknown_files() const;
+
+private:
+    friend void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush);
+
+    struct Other;
+    struct Meeting;
+    class Planning;
+
+    // meeting.cpp. Hold the mutex, but for the first.
+    std::optional<Fate> fate_by_name(const Bringer& bringer, const Wanted& wanted,
+                                     const std::stop_token& stop) const;
+    Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::filesystem::path& content,
+                 const std::stop_token& stop, const std::set<std::string>& passed_over = {}) const;
+    std::vector<Other> others_of(const Wanted& wanted, const std::filesystem::path& content,
+                                 const std::stop_token& stop) const;
+    const std::set<std::string>& names_in(const std::string& folder) const;
+    void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
+    std::string project_of(const std::string& path) const;
+    bool is_present(const std::string& path) const;
+
+    void note_changes(const Change& change);
+
+    Foundation& base_;
+    const Records records_;
+    std::mutex bringing_;      // held by bring(), before the next
+    mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
+    std::vector<Replacement> replacements_;
+    IndexEntries index_;
+    std::vector<ContentIndexEntry> not_indexed_;
+    mutable std::map<std::string, std::set<std::string>> names_;   // by folder
+    mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
+};
+
+/// Makes all changes of several directories, or none. Throws when somebody has changed a file that a plan
+/// relies on; nothing has changed then. Without `flush`, the caller sees to it that the disk has all.
+void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush = true);
+
+} // namespace ownership

@@ -1,0 +1,247 @@
+#include "ownership/meeting.h"
+
+#include "core/files/folders.h"
+#include "core/tasks/tasks.h"
+#include "core/text/text.h"
+#include "ownership/mod_ids.h"
+#include "platform/foundation.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace ownership {
+namespace {
+
+using Kind = Bringer::Kind;
+
+enum class Verdict { is_replaced, stands };
+
+} // namespace
+
+std::string name_of(const std::string& path) { return std::string(without_disabled(path)); }
+
+bool leaves_switched_off(Kind kind) {
+    return kind == Kind::modpack || kind == Kind::pack || kind == Kind::pack_at_launch ||
+           kind == Kind::recommended;
+}
+
+std::string project_folder(std::string_view path) {
+    const std::size_t end = path.find('/');
+    if (end == path.npos || path.find('/', end + 1) != path.npos) return {};
+    const std::string_view folder = path.substr(0, end);
+    return std::string(is_one_of(folder, "mods", "resourcepacks", "shaderpacks") ? folder : "");
+}
+
+std::string tag_of(const Bringer& bringer) {
+    if (bringer.kind == Kind::pack_at_launch) return "pack " + bringer.pack_id;
+    return bringer.kind == Kind::mandatory || bringer.kind == Kind::recommended ? "mandatory" : "";
+}
+
+Digests published_digest(std::string_view hexadecimal) {
+    const std::string digest = to_lower_ascii(trim(hexadecimal));
+    Digests digests;
+    if (digest.size() == 40) digests.sha1 = digest;
+    if (digest.size() == 64) digests.sha256 = digest;
+    if (digest.size() == 128) digests.sha512 = digest;
+    return digests;
+}
+
+std::optional<bool> are_equal(const Digests& left, const Digests& right) {
+    std::optional<bool> equal;
+    for (const auto kind : {&Digests::sha1, &Digests::sha256, &Digests::sha512}) {
+        if (!(left.*kind).empty() && !(right.*kind).empty())
+            equal = equal.value_or(true) && equal_ignoring_ascii_case(left.*kind, right.*kind);
+    }
+    return equal;
+}
+
+bool GameFiles::Other::has_owner(Owner::Kind kind) const {
+    return std::ranges::count(owners, kind, &Owner::kind) > 0;
+}
+
+// The file itself -------------------------------------------------------------------------------------------
+
+/// Nothing when neither the file's name nor a replacement tells. Reads no other file than that of its name.
+std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted& wanted,
+                                            const std::stop_token& stop) const {
+    const std::string name = name_of(wanted.path), off = name + std::string(disabled_ending);
+    const WantedDigests kinds{!wanted.digests.sha1.empty(), !wanted.digests.sha256.empty(),
+                              !wanted.digests.sha512.empty()};
+    const auto lies_at = [&](const std::string& path) {
+        if (!path_exists(game_dir / path, Links::followed)) return false;
+        if (!kinds.sha1 && !kinds.sha256 && !kinds.sha512) return true;
+        try {
+            return are_equal(base_.digests.of(game_dir / path, kinds, stop), wanted.digests) == true;
+        } catch (const SystemError&) {
+            return false;
+        }
+    };
+    if (lies_at(name) || (leaves_switched_off(bringer.kind) && lies_at(off))) return Fate::is_there;
+
+    const std::string tag = tag_of(bringer);
+    const bool yields = bringer.kind == Kind::modpack || bringer.kind == Kind::pack_at_launch;
+    const std::lock_guard lock(mutex_);
+    for (const Replacement& replaced : replacements_) {
+        const bool holds = replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag;
+        // What is mandatory comes again when the player has switched the other off.
+        const bool stands = bringer.kind == Kind::mandatory
+                                ? path_exists(game_dir / replaced.by, Links::followed)
+                                : is_present(replaced.by);
+        if (holds && stands && replaced.path == name &&
+            are_equal(replaced.digests(), wanted.digests)
+                .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
+            return Fate::place_taken;
+    }
+    return std::nullopt;
+}
+
+Fate GameFiles::fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_token stop) const {
+    if (const std::optional<Fate> fate = fate_by_name(bringer, wanted, stop)) return *fate;
+    const std::lock_guard lock(mutex_);
+    return meet(bringer, wanted, {}, stop).fate;
+}
+
+bool GameFiles::was_replaced(const std::string& path, const Digests& digests) const {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(replacements_, [&](const Replacement& replaced) {
+        return replaced.onlyFor.empty() && replaced.path == name_of(path) &&
+               are_equal(replaced.digests(), digests) == true && is_present(replaced.by);
+    });
+}
+
+// Other versions --------------------------------------------------------------------------------------------
+
+GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted, const fs::path& content,
+                                   const std::stop_token& stop,
+                                   const std::set<std::string>& passed_over) const {
+    Meeting meeting{.replaced = others_of(wanted, content, stop)};
+    std::erase_if(meeting.replaced, [&](const Other& other) { return passed_over.contains(other.path); });
+    const auto verdict_on = [&](const Other& other) {
+        switch (bringer.kind) {
+        case Kind::player:
+            if (other.has_owner(Owner::Kind::mandatory))
+                throw Error("Pflicht-Mods werden vom Pack aktualisiert, nicht einzeln.");
+            return Verdict::is_replaced;
+        case Kind::modpack:
+        case Kind::server:
+        case Kind::pack: return Verdict::is_replaced;
+        case Kind::pack_at_launch: {
+            const auto comes_first = [&](const Owner& owner) {
+                return owner.kind == Owner::Kind::modpack ||
+                       (owner.kind == Owner::Kind::pack &&
+                        records_.comes_before(owner.pack_id, bringer.pack_id));
+            };
+            return other.is_own_build || std::ranges::any_of(other.owners, comes_first)
+                       ? Verdict::stands
+                       : Verdict::is_replaced;
+        }
+        case Kind::mandatory:
+            return other.is_on() && !other.has_owner(Owner::Kind::mandatory) ? Verdict::stands
+                                                                             : Verdict::is_replaced;
+        case Kind::recommended:
+            return other.has_owner(Owner::Kind::mandatory) ? Verdict::is_replaced : Verdict::stands;
+        case Kind::undo: return Verdict::stands;
+        }
+        return Verdict::stands;
+    };
+    for (const Other& other : meeting.replaced) {
+        if (verdict_on(other) == Verdict::is_replaced) continue;
+        return {Fate::place_taken, {}, other.path};
+    }
+    return meeting;
+}
+
+std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const fs::path& content,
+                                                   const std::stop_token& stop) const {
+    const std::string folder = project_folder(wanted.path), name = name_of(wanted.path);
+    if (folder.empty()) return {};
+    const std::string project = wanted.origin && !wanted.origin->projectId.empty()
+                                    ? wanted.origin->source + " " + wanted.origin->projectId
+                                    : "";
+    std::set<std::string> ids;
+    if (folder == "mods" && !content.empty()) ids = mod_ids_of(content);
+    if (!ids.empty()) learn_mod_ids(folder, stop);
+
+    std::vector<Other> others;
+    for (const std::string& file : names_in(folder)) {
+        const std::string path = folder + "/" + file;
+        const bool is_same_project =
+            name_of(path) == name || (!project.empty() && project_of(path) == project) ||
+            std::ranges::any_of(ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
+        if (!is_same_project) continue;
+        std::vector<Owner> owners = records_.owners_of(path);
+        const bool is_own_build = owners.empty() && !index_.contains(name_of(path));
+        others.push_back({path, std::move(owners), is_own_build});
+    }
+    return others;
+}
+
+std::string GameFiles::project_of(const std::string& path) const {
+    const auto entry = index_.find(name_of(path));
+    if (entry == index_.end() || entry->second.projectId.empty()) return {};
+    return entry->second.source + " " + entry->second.projectId;
+}
+
+const std::set<std::string>& GameFiles::names_in(const std::string& folder) const {
+    const auto [names, is_new] = names_.try_emplace(folder);
+    if (is_new && is_folder(game_dir / folder)) {
+        for (const FolderEntry& entry : list_folder(game_dir / folder)) {
+            if (entry.kind == FolderEntry::Kind::file) names->second.insert(entry.name);
+        }
+    }
+    return names->second;
+}
+
+void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& stop) const {
+    std::vector<std::pair<const std::string, std::set<std::string>>*> unread;
+    for (const std::string& name : names_in(folder)) {
+        if (!without_disabled(name).ends_with(".jar")) continue;
+        const auto [ids, is_new] = mod_ids_.try_emplace(folder + "/" + name);
+        if (is_new) unread.push_back(&*ids);
+    }
+    constexpr std::size_t readings_at_once = 8;
+    for_each_parallel(unread, readings_at_once, stop,
+                      [&](auto* jar, std::stop_token) { jar->second = mod_ids_of(game_dir / jar->first); });
+}
+
+bool GameFiles::is_present(const std::string& path) const {
+    return path_exists(game_dir / path, Links::followed) ||
+           path_exists(game_dir / (path + std::string(disabled_ending)), Links::followed);
+}
+
+// Whose it is -----------------------------------------------------------------------------------------------
+
+bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
+    return std::ranges::count(records_.owners_of(path), kind, &Owner::kind) > 0;
+}
+
+bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path) const {
+    return std::ranges::any_of(records_.owners_of(path), [&](const Owner& owner) {
+        switch (bringer.kind) {
+        case Kind::modpack: return owner.kind != Owner::Kind::modpack;
+        case Kind::pack:
+        case Kind::pack_at_launch:
+        case Kind::undo: return owner != Owner{Owner::Kind::pack, bringer.pack_id};
+        case Kind::mandatory:
+        case Kind::recommended: return owner.kind != Owner::Kind::mandatory;
+        case Kind::player:
+        case Kind::server: return true;
+        }
+        return true;
+    });
+}
+
+std::vector<std::string> GameFiles::unknown_files() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::string> unknown;
+    for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) {
+        for (const std::string& name : names_in(folder)) {
+            const std::string path = std::string(folder) + "/" + name;
+            if (!index_.contains(name_of(path))) unknown.push_back(path);
+        }
+    }
+    return unknown;
+}
+
+} // namespace ownership

@@ -1,0 +1,36 @@
+// What a file that is to come meets in its folder. Only for this room.
+#pragma once
+
+#include "ownership/game_files.h"
+
+namespace ownership {
+
+/// Another version of the wanted file's project.
+struct GameFiles::Other {
+    std::string path; // as it is called now
+    std::vector<Owner> owners;
+    bool is_own_build; // the player's: nobody could bring it again
+
+    bool is_on() const { return !path.ends_with(disabled_ending); }
+    bool has_owner(Owner::Kind kind) const;
+};
+
+struct GameFiles::Meeting {
+    Fate fate = Fate::comes;
+    std::vector<Other> replaced = {};
+    std::string taken_by = {};
+};
+
+/// The folder when the path names a file directly in one of those where a project has one file; else empty.
+std::string project_folder(std::string_view path);
+
+/// "mods/a.jar" of "mods/a.jar.disabled".
+std::string name_of(const std::string& path);
+
+/// Whether what the player has switched off stays so for him.
+bool leaves_switched_off(Bringer::Kind kind);
+
+/// Who alone has found its place taken, as the record of replacements tells it; empty for everybody.
+std::string tag_of(const Bringer& bringer);
+
+} // namespace ownership

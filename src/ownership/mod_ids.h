@@ -1,0 +1,13 @@
+// The names by which loaders know the mods in a jar. No loader starts with two jars that share one.
+#pragma once
+
+#include <filesystem>
+#include <set>
+#include <string>
+
+namespace ownership {
+
+/// None when the jar can't be read or declares none. Only the jar's directory and its descriptions are read.
+std::set<std::string> mod_ids_of(const std::filesystem::path& jar);
+
+} // namespace ownership

@@ -1,0 +1,92 @@
+#include "ownership/records.h"
+
+#include "core/files/json_store.h"
+#include "core/text/text.h"
+#include "ownership/content_index.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace ownership {
+namespace {
+
+json::Value read_value(const fs::path& file) {
+    return read_json_if_whole<json::Value>(file).value_or(json::Value());
+}
+
+/// The elements of the array under this key; none when there is no such array.
+const json::Array& list_at(const json::Value& record, std::string_view key) {
+    static const json::Array none;
+    const json::Value* list = record.find(key);
+    const json::Array* elements = list != nullptr ? list->get<json::Array>() : nullptr;
+    return elements != nullptr ? *elements : none;
+}
+
+const json::Array& list_at(json::Value&& temporary, std::string_view key) = delete;
+
+std::string text_of(const json::Value& value) {
+    const std::string* text = value.get<std::string>();
+    return text != nullptr ? *text : "";
+}
+
+} // namespace
+
+Records::Records(const fs::path& data_dir, const fs::path& game_dir,
+                 const std::vector<std::string>& profile_ids) {
+    read_modpacks(game_dir);
+    read_packs(data_dir, game_dir, profile_ids);
+    for (const std::string& id : profile_ids) {
+        const json::Value required = read_value(data_dir / "profiles" / id / "torvane_required.json");
+        if (const json::Array* names = required.get<json::Array>()) {
+            for (const json::Value& name : *names) add("mods/" + text_of(name), {Owner::Kind::mandatory});
+        }
+    }
+}
+
+void Records::add(const std::string& path, Owner owner) {
+    std::vector<Owner>& owners = owners_[std::string(without_disabled(path))];
+    if (std::ranges::count(owners, owner) == 0) owners.push_back(std::move(owner));
+}
+
+void Records::read_modpacks(const fs::path& game_dir) {
+    const json::Value maker = read_value(game_dir / "torvane_pack.json");
+    for (const json::Value& mod : list_at(maker, "mods"))
+        add("mods/" + std::string(trim(mod.text_at("fileName"))), {Owner::Kind::modpack});
+    for (const json::Value& file : list_at(maker, "files")) {
+        const std::string path = file.text_at("path");
+        add(trim(path).empty() ? file.text_at("fileName") : path, {Owner::Kind::modpack});
+    }
+    const json::Value platform = read_value(game_dir / "modpack_source.json");
+    for (const json::Value& path : list_at(platform, "managedPaths"))
+        add(text_of(path), {Owner::Kind::modpack});
+}
+
+void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
+                         const std::vector<std::string>& profile_ids) {
+    const json::Value packs = read_value(data_dir / "sync-packs.json");
+    for (const json::Value& pack : list_at(packs, "packs")) {
+        const std::string id = pack.text_at("id");
+        pack_ids_.push_back(id);
+        const auto is_linked = [&](const json::Value& profile) {
+            return std::ranges::count(profile_ids, text_of(profile)) > 0;
+        };
+        // A pack may also have been applied to a folder in which no profile plays.
+        if (!profile_ids.empty() && std::ranges::none_of(list_at(pack, "profileIds"), is_linked)) continue;
+        const json::Value placed = read_value(game_dir / (".torvane-pack-" + id + ".json"));
+        if (const json::Object* files = placed.get<json::Object>()) {
+            for (const auto& [path, hash] : *files) add(path, {Owner::Kind::pack, id});
+        }
+    }
+}
+
+std::vector<Owner> Records::owners_of(const std::string& path) const {
+    const auto found = owners_.find(std::string(without_disabled(path)));
+    return found != owners_.end() ? found->second : std::vector<Owner>();
+}
+
+bool Records::comes_before(const std::string& pack_id, const std::string& other_id) const {
+    return std::ranges::find(pack_ids_, pack_id) < std::ranges::find(pack_ids_, other_id);
+}
+
+} // namespace ownership

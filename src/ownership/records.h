@@ -1,0 +1,48 @@
+// Whose the files of a game directory are, as the records of all rooms tell it. Each room writes its own
+// record; here they are only read:
+//
+//     torvane_pack.json            the maker's modpack
+//     modpack_source.json          a modpack of Modrinth or CurseForge
+//     .torvane-pack-<id>.json      one of the player's packs, as long as it is linked to a profile here
+//     torvane_required.json        the mandatory mods, in the own folder of each profile that plays here
+//
+// The content index and a server's pack hold no file back, so they aren't asked.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace ownership {
+
+struct Owner {
+    enum class Kind { modpack, pack, mandatory };
+    Kind kind;
+    std::string pack_id = {}; // of one of the player's packs
+    bool operator==(const Owner&) const = default;
+};
+
+class Records {
+public:
+    /// Reads them all. One that is missing or damaged names nothing.
+    Records(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
+            const std::vector<std::string>& profile_ids);
+
+    /// Of the file at this path in the game directory, whether it is switched on or off.
+    std::vector<Owner> owners_of(const std::string& path) const;
+    /// Whether the first pack stands before the second in the player's list.
+    bool comes_before(const std::string& pack_id, const std::string& other_id) const;
+
+private:
+    void add(const std::string& path, Owner owner);
+    void read_modpacks(const std::filesystem::path& game_dir);
+    void read_packs(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
+                    const std::vector<std::string>& profile_ids);
+
+    std::map<std::string, std::vector<Owner>> owners_; // by path, without ".disabled"
+    std::vector<std::string> pack_ids_;                // in the order of the player's list
+};
+
+} // namespace ownership

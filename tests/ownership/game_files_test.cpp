@@ -1,0 +1,239 @@
+#include "ownership/game_files.h"
+
+#include "app/launcher.h"
+#include "app/rooms.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "stand_ins/launcher_fixture.h"
+#include "stand_ins/pretended_jar.h"
+
+#include <gmock/gmock.h>
+
+namespace fs = std::filesystem;
+using namespace ownership;
+using testing::ElementsAre;
+using Kind = Bringer::Kind;
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+/// A profile whose "mods" folder fills by the cases' own words: "a-1" is version 1 of the mod "a".
+class GameFilesTest : public LauncherTest {
+protected:
+    GameFilesTest() : id(create_profile("Insel")), dir(game_dir(id)) {}
+
+    Foundation& base() { return launcher().rooms().packs.context.base; }
+    Profiles& profiles() { return launcher().rooms().packs.context.profiles; }
+
+    static std::string jar(const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":")" + version.substr(0, version.find('-')) + "\"}"},
+                       {"version", version}});
+    }
+    static Digests digests_of(const std::string& bytes) {
+        RunningDigests digests(all_digests);
+        digests.add(bytes);
+        return digests.finish();
+    }
+    static ContentIndexEntry origin(const std::string& project) {
+        return {"", "", "modrinth", project, project, {}, {}, "mod"};
+    }
+
+    void put(const std::string& path, const std::string& version) { put_file(dir / path, jar(version)); }
+    /// As the platform's file that it is.
+    void index(const std::string& name, const std::string& project) {
+        ContentIndexEntry entry = origin(project);
+        entry.filename = name;
+        entry.folder = "mods";
+        ContentIndex(dir, base().clock, base().log).record_content_index_entries({entry});
+    }
+    void record(Owner::Kind owner, const std::string& name) {
+        const std::string path = "mods/" + name;
+        if (owner == Owner::Kind::modpack)
+            put_file(dir / "modpack_source.json", R"({"managedPaths":[")" + path + "\"]}");
+        if (owner == Owner::Kind::mandatory)
+            put_file(data_dir / "profiles" / id / "torvane_required.json", "[\"" + name + "\"]");
+        if (owner == Owner::Kind::pack) {
+            put_file(data_dir / "sync-packs.json", R"({"packs":[{"id":"first","profileIds":[")" + id +
+                                                       R"("]},{"id":"second","profileIds":[")" + id +
+                                                       "\"]}]}");
+            put_file(dir / ".torvane-pack-first.json", "{\"" + path + "\":\"\"}");
+        }
+    }
+
+    Arrival arrival(const std::string& path, const std::string& version, bool is_described = true) {
+        const fs::path fetched = folder.path() / "fetched";
+        put_file(fetched, jar(version));
+        Arrival fresh{{path, digests_of(jar(version)), {}}, FileChange::MoveOf{fetched}};
+        if (is_described) fresh.origin = origin(version.substr(0, version.find('-')));
+        return fresh;
+    }
+    /// In a turn of its own.
+    Change work(const Bringer& bringer, std::vector<Arrival> arrivals,
+                std::vector<Departure> departures = {}) {
+        const OneAtATime::Turn turn = profiles().take_turns({dir}, {});
+        GameFiles files(base(), dir, profiles().playing_in(dir), turn);
+        Change change = files.plan(bringer, std::move(arrivals), departures, {});
+        carry_out({&change}, {});
+        change.in = nullptr;
+        return change;
+    }
+    Fate bring(const Bringer& bringer, const std::string& path, const std::string& version,
+               bool is_described = true) {
+        return work(bringer, {arrival(path, version, is_described)}).fates.front();
+    }
+    Fate fate_of(const Bringer& bringer, const std::string& path, const std::string& version) {
+        return GameFiles(base(), dir, profiles().playing_in(dir))
+            .fate_of(bringer, {path, digests_of(jar(version)), {}}, {});
+    }
+    Names mods() const { return files_below(dir / "mods"); }
+
+    const std::string id;
+    const fs::path dir;
+};
+
+TEST_F(GameFilesTest, WhoBringsAFileDecidesWhatBecomesOfAnotherVersion) {
+    struct Case {
+        Kind kind;
+        std::optional<Owner::Kind> owner; // of the version that is there; none: a platform's, by the index
+        bool is_on;
+        Names expected;
+    };
+    const Names replaced = {"a-2.jar"}, stays = {"a-1.jar"}, replaced_off = {"a-2.jar.disabled"},
+                stays_off = {"a-1.jar.disabled"};
+    using enum Owner::Kind;
+    const Case cases[] = {
+        {Kind::player, {}, true, replaced},
+        {Kind::player, modpack, false, replaced},
+        {Kind::modpack, {}, true, replaced},
+        {Kind::modpack, mandatory, true, replaced},
+        {Kind::modpack, modpack, false, replaced_off},
+        {Kind::server, modpack, false, replaced},
+        {Kind::pack, modpack, true, replaced},
+        {Kind::pack, {}, false, replaced_off},
+        {Kind::pack_at_launch, {}, true, replaced},
+        {Kind::pack_at_launch, modpack, true, stays},
+        {Kind::pack_at_launch, pack, false, stays_off},
+        {Kind::mandatory, mandatory, true, replaced},
+        {Kind::mandatory, modpack, true, stays},
+        {Kind::mandatory, {}, false, replaced},
+        {Kind::recommended, {}, false, stays_off},
+        {Kind::recommended, mandatory, true, replaced},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        for (const fs::path& path :
+             {dir, data_dir / "profiles" / id / "torvane_required.json", data_dir / "sync-packs.json"})
+            fs::remove_all(path);
+        put(c.is_on ? "mods/a-1.jar" : "mods/a-1.jar.disabled", "a-1");
+        put("mods/b.jar", "b-1");
+        index("a-1.jar", "a");
+        if (c.owner) record(*c.owner, "a-1.jar");
+        const Fate fate = bring({c.kind, "second"}, "mods/a-2.jar", "a-2");
+        Names expected = c.expected;
+        expected.push_back("b.jar");
+        EXPECT_EQ(mods(), expected);
+        EXPECT_EQ(fate, c.expected.front().starts_with("a-1") ? Fate::place_taken : Fate::comes);
+    }
+}
+
+TEST_F(GameFilesTest, AMandatoryModIsNotReplacedByThePlayer) {
+    put("mods/a-1.jar", "a-1");
+    record(Owner::Kind::mandatory, "a-1.jar");
+    EXPECT_THROW(bring({Kind::player}, "mods/a-2.jar", "a-2"), Error);
+    EXPECT_EQ(mods(), Names{"a-1.jar"});
+}
+
+TEST_F(GameFilesTest, ThePlayersOwnBuildIsSwitchedOffAndNeverDeleted) {
+    put("mods/a-own.jar", "a-own");
+    put("mods/b.jar", "b-own");
+    EXPECT_EQ(bring({Kind::pack_at_launch, "first"}, "mods/a-1.jar", "a-1"), Fate::place_taken);
+    EXPECT_EQ(bring({Kind::modpack}, "mods/a-1.jar", "a-1"), Fate::comes);
+    EXPECT_EQ(bring({Kind::modpack}, "mods/b.jar", "b-1"), Fate::comes);
+    EXPECT_EQ(mods(), (Names{"a-1.jar", "a-own.jar.disabled", "b (2).jar.disabled", "b.jar"}));
+    EXPECT_EQ(read_file(dir / "mods/b (2).jar.disabled"), jar("b-own"));
+}
+
+TEST_F(GameFilesTest, WhatWasReplacedDoesNotComeBack) {
+    put("mods/a-1.jar", "a-1");
+    record(Owner::Kind::modpack, "a-1.jar");
+    bring({Kind::player}, "mods/a-2.jar", "a-2");
+    bring({Kind::player}, "mods/a-3.jar", "a-3");
+    for (const Bringer& bringer : {Bringer{Kind::modpack}, Bringer{Kind::pack_at_launch, "first"}}) {
+        EXPECT_EQ(fate_of(bringer, "mods/a-1.jar", "a-1"), Fate::place_taken);
+        EXPECT_EQ(bring(bringer, "mods/a-1.jar", "a-1"), Fate::place_taken);
+    }
+    EXPECT_EQ(fate_of({Kind::server}, "mods/a-1.jar", "a-1"), Fate::comes);
+    fs::rename(dir / "mods/a-3.jar", dir / "mods/a-3.jar.disabled");
+    EXPECT_EQ(fate_of({Kind::modpack}, "mods/a-1.jar", "a-1"), Fate::place_taken);
+
+    EXPECT_EQ(bring({Kind::modpack}, "mods/a-4.jar", "a-4"), Fate::comes);
+    EXPECT_EQ(mods(), Names{"a-4.jar.disabled"});
+    // Without a successor it comes again.
+    fs::remove(dir / "mods/a-4.jar.disabled");
+    EXPECT_EQ(fate_of({Kind::modpack}, "mods/a-1.jar", "a-1"), Fate::comes);
+}
+
+TEST_F(GameFilesTest, AnUndoGivesThePlaceBack) {
+    put("mods/a-1.jar", "a-1");
+    record(Owner::Kind::modpack, "a-1.jar");
+    bring({Kind::player}, "mods/a-2.jar", "a-2");
+    bring({Kind::pack, "first"}, "mods/a-3.jar", "a-3");
+    work({Kind::undo, "first"}, {arrival("mods/a-2.jar", "a-2")}, {{"mods/a-3.jar", digests_of(jar("a-3"))}});
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+    EXPECT_EQ(fate_of({Kind::modpack}, "mods/a-1.jar", "a-1"), Fate::place_taken);
+    EXPECT_EQ(fate_of({Kind::pack_at_launch, "first"}, "mods/a-3.jar", "a-3"), Fate::comes);
+
+    // While another of its project is there, a replaced version stays away.
+    fs::remove(dir / "mods/a-2.jar");
+    put("mods/a-9.jar", "a-9");
+    EXPECT_EQ(work({Kind::undo, "first"}, {arrival("mods/a-2.jar", "a-2")}).fates,
+              std::vector{Fate::place_taken});
+    EXPECT_EQ(mods(), Names{"a-9.jar"});
+}
+
+TEST_F(GameFilesTest, OnlyWhoseItIsTakesAFileAway) {
+    for (const char* name : {"his", "shared", "changed", "off"})
+        put("mods/" + std::string(name) + ".jar", name);
+    fs::rename(dir / "mods/off.jar", dir / "mods/off.jar.disabled");
+    record(Owner::Kind::modpack, "shared.jar");
+    const Digests other = digests_of("something else");
+    work({Kind::pack, "first"}, {},
+         {{"mods/his.jar"},
+          {"mods/shared.jar"},
+          {"mods/changed.jar", other},
+          {"mods/off.jar"},
+          {"mods/gone.jar"}});
+    EXPECT_EQ(mods(), (Names{"changed.jar", "shared.jar"}));
+}
+
+TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
+    put("mods/a-1.jar", "a-1");
+    index("a-1.jar", "another platform's id");
+    EXPECT_EQ(bring({Kind::player}, "mods/a-2.jar", "a-2", false), Fate::comes);
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+
+    put_file(dir / "resourcepacks/old.zip");
+    ContentIndexEntry entry = origin("r");
+    entry.filename = "old.zip";
+    entry.folder = "resourcepacks";
+    ContentIndex(dir, base().clock, base().log).record_content_index_entries({entry});
+    bring({Kind::player}, "resourcepacks/new.zip", "r-2");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"new.zip"});
+    const IndexEntries entries = ContentIndex(dir, base().clock, base().log).load_content_index();
+    EXPECT_EQ(entries.at("resourcepacks/new.zip").projectId, "r");
+}
+
+TEST_F(GameFilesTest, APlanThatThePlayerHasOvertakenChangesNothing) {
+    put("mods/a-1.jar", "a-1");
+    index("a-1.jar", "a");
+    const OneAtATime::Turn turn = profiles().take_turns({dir}, {});
+    GameFiles files(base(), dir, {id}, turn);
+    std::vector<Arrival> arrivals = {arrival("mods/a-2.jar", "a-2")};
+    Change change = files.plan({Kind::modpack}, arrivals, {}, {});
+    fs::rename(dir / "mods/a-1.jar", dir / "mods/a-1.jar.disabled");
+    EXPECT_THROW(carry_out({&change}, {}), Error);
+    EXPECT_EQ(mods(), Names{"a-1.jar.disabled"});
+}
+
+} // namespace

@@ -78,7 +78,7 @@ private:
     void plan_data(Planned& planned, const std::stop_token& stop) {
         ProfileApplyPlan& plan = planned.plan;
         plan = begin_plan(pack_.folder, planned.game_dir, ownership_file(planned.game_dir, pack_.record.id));
-        plan.files = planned.content.files_for(plan);
+        planned.content.add_to(plan);
         Notes& notes = notes_[planned.notes];
         const Game game = game_of(planned.profile);
         const CannotMerge cannot_merge = launched_id_
@@ -103,7 +103,8 @@ private:
         for (const Planned& planned : planned_) game_dirs.push_back(planned.game_dir);
         const std::optional<ProfileApplyPlan> outfits =
             plan_shared_outfits(context_, pack_, launched_id_, stop);
-        const bool has_outfits = outfits && (!launched_id_ || changes_anything(context_, *outfits, stop));
+        const bool has_outfits = outfits && (!launched_id_ || outfits->recorded != outfits->files ||
+                                             outfits->owned != outfits->files);
         if (has_outfits) game_dirs.push_back(outfits->game);
 
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
@@ -113,19 +114,21 @@ private:
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         }
         for (const Planned& planned : planned_) check_profile(planned);
+        finish_earlier_changes(context_, game_dirs, turns);
         for (Planned& planned : planned_) plan_data(planned, stop);
         if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
 
-        const std::vector<ProfileApplyPlan> plans = all_plans();
-        const auto changes = [&](const ProfileApplyPlan& plan) {
-            return changes_anything(context_, plan, stop);
-        };
-        if (launched_id_ && std::ranges::none_of(plans, changes)) return std::nullopt;
-
         tell(total_ - 1, "Sichern und anwenden");
-        const fs::path backup = apply_pack_files_to_profiles(context_, pack_.folder, plans, stop);
+        std::map<fs::path, std::string> not_indexed;
+        const std::optional<fs::path> backup = apply_pack_files_to_profiles(
+            context_, pack_, all_plans(), turns, launched_id_ ? Occasion::launch : Occasion::by_the_player,
+            not_indexed, stop);
         std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
-        for (const Planned& planned : planned_) record_origins(planned);
+        for (const Planned& planned : planned_) {
+            if (const auto failed = not_indexed.find(planned.game_dir); failed != not_indexed.end())
+                notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
+                                                " konnte nicht gespeichert werden: " + failed->second);
+        }
         return backup;
     }
 
@@ -144,17 +147,6 @@ private:
             throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         if (const auto name = find_playing_in(context_, {planned.game_dir}, launched_id_))
             fail_playing(*name);
-    }
-
-    void record_origins(const Planned& planned) {
-        if (planned.content.origins.empty()) return;
-        try {
-            ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
-                .record_content_index_entries(planned.content.origins);
-        } catch (const Error& error) {
-            notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
-                                            " konnte nicht gespeichert werden: " + error.what());
-        }
     }
 
     static void add(Notes& notes, const Notes& more) { notes.insert(notes.end(), more.begin(), more.end()); }

@@ -19,12 +19,6 @@ struct Call {
     json::Object args;
 };
 
-/// What a call must have for its error to find its caller.
-struct Caller {
-    json::Value id;
-    std::string command;
-};
-
 std::string answer(const json::Value& id, std::string_view key, std::string_view json_text) {
     std::string line = "{\"id\":" + json::write_compact_json(id) + ",\"";
     return line.append(key).append("\":").append(json_text).append("}\n");
@@ -94,21 +88,23 @@ struct json::Describe<Call> {
     };
     static constexpr Info info = Info{"Call", fields}.only_as_object();
 };
-template <>
-struct json::Describe<Caller> {
-    static constexpr Field fields[] = {field<&Caller::id>(), field<&Caller::command>()};
-    static constexpr Info info = Info{"Caller", fields}.only_as_object();
-};
 
 namespace {
 
-/// Null when the line is no call.
+/// The call's id, so that the error finds its caller; null when none can be read.
 json::Value caller_of(std::string_view line) {
-    try {
-        return json::read_record_text<Caller>(line).id;
-    } catch (const Error&) {
-        return nullptr;
-    }
+    json::Value id;
+    pass_over_errors([&] {
+        json::TextReader reader(line, {.passes_over_faults = true});
+        if (reader.next().kind != json::Token::Kind::object) return;
+        for (std::string_view key; reader.member(key);) {
+            if (key == "id")
+                json::read(reader, id);
+            else
+                reader.skip();
+        }
+    });
+    return id;
 }
 
 /// Answers and events on their way to the page.

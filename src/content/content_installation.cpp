@@ -24,34 +24,44 @@ struct ContentInstallation::Offer {
     bool is_described = false; // its project is known: only then is it recorded, and replaces others
     std::string version_id;
     std::function<http::ReceivedFile(const fs::path& target, std::stop_token stop)> download;
+    std::string version_date = {}; // when it was published
 };
 
-/// A file that has its name. The turn lasts as long as this does.
-struct ContentInstallation::Placed {
-    fs::path path;
-    std::uint64_t size;
+/// A file that has come whole, and the game directory that it is for, as that is now that its turn has come.
+struct ContentInstallation::Arrival {
+    http::ReceivedFile file;
+    InstalledContent into;
+    fs::path target;
     OneAtATime::Turn turn;
+
+    /// Gives the file its name.
+    void keep(FileDigests& digests) { digests.remember(target, file.keep()); }
 };
 
-/// The profile that a file is on its way into. It may be deleted before the file has come.
+/// The profile that a file is on its way into. Before the file has come it may be deleted, or play elsewhere.
 class ContentInstallation::Receiver {
 public:
     /// An id that no profile has is served like any other, and can't be deleted.
     Receiver(Foundation& base, Profiles& profiles, const std::string& id)
-        : profiles_(profiles), id_(id), was_there_(is_there()), content(base, profiles, id) {}
+        : base_(base), profiles_(profiles), id_(id), was_there_(is_there()), content(base, profiles, id) {}
     Receiver(Foundation& base, Profiles& profiles, const Profile& profile)
-        : profiles_(profiles), id_(profile.id), was_there_(true),
+        : base_(base), profiles_(profiles), id_(profile.id), was_there_(true),
           content(base, id_, profiles.resolve_profile_game_dir(profile)) {}
 
-    /// Downloads the file that is to be `target`, and then waits for the game directory's turn.
-    std::pair<http::ReceivedFile, OneAtATime::Turn>
-    receive(const fs::path& target, const std::function<http::ReceivedFile()>& download,
-            std::stop_token stop) const {
+    /// Downloads the file for its place below the game directory, and then waits for the directory's turn.
+    Arrival receive(const fs::path& place,
+                    const std::function<http::ReceivedFile(const fs::path& target)>& download,
+                    std::stop_token stop) const {
+        const fs::path target = content.game_dir / place;
         try {
-            http::ReceivedFile file = download();
+            http::ReceivedFile file = download(target);
+            auto [game_dir, turn] = take_turn(stop);
+            const fs::path now = game_dir / place;
+            if (!is_same_folder(game_dir, content.game_dir))
+                file =
+                    http::ReceivedFile(file.file().readable_path(), {now, {.also = {.sha512 = true}}}, stop);
             file.file().flush_to_disk(); // the file that it replaces is about to go
-            OneAtATime::Turn turn = profiles_.take_turns({content.game_dir}, stop);
-            if (!is_deleted()) return {std::move(file), std::move(turn)};
+            return {std::move(file), {base_, id_, game_dir}, now, std::move(turn)};
         } catch (const std::runtime_error&) {
             if (!is_deleted()) throw;
         }
@@ -69,17 +79,25 @@ private:
     bool is_there() const { return profiles_.load_profile_store().find(id_) != nullptr; }
     bool is_deleted() const { return was_there_ && !is_there(); }
 
+    std::pair<fs::path, OneAtATime::Turn> take_turn(std::stop_token stop) const {
+        if (!was_there_) return {content.game_dir, profiles_.take_turns({content.game_dir}, stop)};
+        Profiles::AtWork work = profiles_.take_turn(id_, stop);
+        return {std::move(work.game_dir), std::move(work.turn)};
+    }
+
+    Foundation& base_;
     Profiles& profiles_;
     const std::string id_;
     const bool was_there_; // asked before the game directory is, so that no deletion falls between
 
 public:
-    const InstalledContent content;
+    const InstalledContent content; // as it was at the beginning
 };
 
 namespace {
 
 constexpr std::string_view no_file_metadata = "Datei-Metadaten nicht gefunden";
+constexpr const char* not_found = "Die Datei wurde nicht gefunden oder ist deaktiviert.";
 
 ContentIndexEntry entry_for(std::string filename, std::string source, std::string project_id,
                             std::string title) {
@@ -99,12 +117,12 @@ void refuse_other_project(const ProfileContentItem& old, const std::string& proj
         throw Error("Diese Version gehoert zu einem anderen Projekt.");
 }
 
-/// Where the project can't be read, the file's name has to tell where it belongs.
-void refuse_other_folder(const ProfileContentItem& old, const ContentIndexEntry& entry, bool is_described) {
-    const ContentType& type = content_type(entry.contentType);
-    if (type.folder != old.folder || (!is_described && !is_listed_as(type, entry.filename)))
-        throw Error(entry.filename + " gehört in einen anderen Ordner und kann " + old.filename +
-                    " nicht ersetzen.");
+/// What its folder wouldn't list would only take the other's place away.
+void refuse_other_folder(const std::string& old, const ContentType& old_type,
+                         const ContentIndexEntry& entry) {
+    if (content_type(entry.contentType).folder == old_type.folder && is_listed_as(old_type, entry.filename))
+        return;
+    throw Error(entry.filename + " gehört in einen anderen Ordner und kann " + old + " nicht ersetzen.");
 }
 
 void remove_old_file(const InstalledContent& installed, const ProfileContentItem& old,
@@ -139,16 +157,19 @@ ContentInstallation::Offer ContentInstallation::offer_of(const ModrinthVersion& 
     return {entry_for(file.filename, "modrinth", version.project_id, std::string(title)), false, version.id,
             [this, file](const fs::path& target, std::stop_token stop) {
                 return modrinth_.download_modrinth_file(file, target, stop);
-            }};
+            },
+            version.date_published};
 }
 
 ContentInstallation::Offer ContentInstallation::offer_of(const CurseForgeFile& file) const {
     const std::string project_id = file.modId == 0 ? "" : std::to_string(file.modId);
     return {
         entry_for(validate_curseforge_file_name(file.fileName), "curseforge", project_id, file.displayName),
-        false, std::to_string(file.id), [this, file](const fs::path& target, std::stop_token stop) {
+        false, std::to_string(file.id),
+        [this, file](const fs::path& target, std::stop_token stop) {
             return curseforge_files_.download_curseforge_file(file, target, stop);
-        }};
+        },
+        file.fileDate};
 }
 
 /// A project that can't be read fails nothing.
@@ -167,23 +188,30 @@ ContentInstallation::Offer ContentInstallation::described_offer_of(const Modrint
 
 // The way into a profile ------------------------------------------------------------------------------------
 
-ContentInstallation::Placed ContentInstallation::install(const Offer& offer, const Receiver& receiver,
-                                                         std::stop_token stop) {
-    const InstalledContent& into = receiver.content;
+ContentInstallation::Arrival ContentInstallation::install(const Offer& offer, const Receiver& receiver,
+                                                          std::stop_token stop,
+                                                          const ProfileContentItem* old) const {
     ContentIndexEntry entry = offer.entry;
-    entry.folder = content_type(entry.contentType).folder;
-    const std::optional<fs::path> target = child_inside(into.game_dir / entry.folder, entry.filename);
-    if (!target) throw Error("Ungültiger Dateiname: " + entry.filename);
-
-    auto [file, turn] = receiver.receive(
-        *target, [&] { return offer.download(*target, stop); }, stop);
-    Placed placed{*target, file.digests().size, std::move(turn)};
-    base_.digests.remember(*target, file.keep());
+    const ContentType& type = content_type(entry.contentType);
+    entry.folder = type.folder;
+    const fs::path place = fs::path(entry.folder) / entry.filename;
+    if (!child_inside(receiver.content.game_dir / entry.folder, entry.filename))
+        throw Error("Ungültiger Dateiname: " + entry.filename);
     if (offer.is_described) {
-        pass_over_errors([&] { into.index.record_content_index_entries({entry}); });
-        into.remove_replaced_project_files(entry);
+        for (const std::string& other : receiver.content.other_versions_of(entry))
+            refuse_other_folder(other, type, entry);
     }
-    return placed;
+
+    Arrival arrival = receiver.receive(
+        place, [&](const fs::path& target) { return offer.download(target, stop); }, stop);
+    // The user may have deleted it meanwhile, switched it off, or moved the profile elsewhere.
+    if (old != nullptr && !path_exists(arrival.into.path_of(*old), Links::followed)) throw Error(not_found);
+    arrival.keep(base_.digests);
+    if (offer.is_described) {
+        pass_over_errors([&] { arrival.into.index.record_content_index_entries({entry}); });
+        arrival.into.remove_replaced_project_files(entry);
+    }
+    return arrival;
 }
 
 DownloadedModpack ContentInstallation::download_modpack(const Offer& offer, std::stop_token stop) {
@@ -191,7 +219,7 @@ DownloadedModpack ContentInstallation::download_modpack(const Offer& offer, std:
     const fs::path archive =
         base_.data_dir / "imports" / last_path_part(offer.entry.filename).value_or(nameless);
     offer.download(archive, stop).keep();
-    return {archive, offer.entry.source, offer.entry.projectId, offer.version_id};
+    return {archive, offer.entry.source, offer.entry.projectId, offer.version_id, offer.version_date};
 }
 
 // Straight into "mods" --------------------------------------------------------------------------------------
@@ -214,7 +242,7 @@ ProfileContentItem ContentInstallation::download_curseforge_mod(std::uint64_t fi
 ProfileContentItem ContentInstallation::download_into_mods(const Offer& offer, const Receiver& receiver,
                                                            std::stop_token stop) {
     ProfileContentItem item;
-    item.size = install(offer, receiver, stop).size;
+    item.size = install(offer, receiver, stop).file.digests().size;
     item.filename = offer.entry.filename;
     item.displayName = offer.entry.title;
     item.contentType = offer.entry.contentType;
@@ -264,11 +292,10 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
                                                           const std::string& version_id,
                                                           std::stop_token stop) {
     const Receiver receiver(base_, profiles_.store, profile_id);
-    const InstalledContent& installed = receiver.content;
-    const std::vector<ProfileContentItem> items = installed.list_installed_content();
+    const std::vector<ProfileContentItem> items = receiver.content.list_installed_content();
     const auto old = std::ranges::find_if(
         items, [&](const ProfileContentItem& item) { return item.enabled && item.filename == filename; });
-    if (old == items.end()) throw Error("Die Datei wurde nicht gefunden oder ist deaktiviert.");
+    if (old == items.end()) throw Error(not_found);
     if (old->required) throw Error("Pflicht-Mods werden vom Pack aktualisiert, nicht einzeln.");
     if (old->source != "modrinth" && (old->source != "curseforge" || old->contentType != "mod"))
         throw Error("Fuer diese Quelle ist kein automatisches Update moeglich.");
@@ -279,9 +306,9 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
         // It becomes a profile of its own, and replaces nothing in this one.
         import_modpack_(download_modpack(offer, stop), stop);
     } else {
-        refuse_other_folder(*old, offer.entry, offer.is_described);
-        const Placed placed = install(offer, receiver, stop);
-        remove_old_file(installed, *old, placed.path);
+        refuse_other_folder(old->filename, content_type(old->contentType), offer.entry);
+        const Arrival placed = install(offer, receiver, stop, &*old);
+        remove_old_file(placed.into, *old, placed.target);
     }
     return offer.entry.filename;
 }
@@ -311,6 +338,46 @@ ContentInstallation::Offer ContentInstallation::curseforge_update(const ProfileC
     return offer;
 }
 
+// What was damaged ------------------------------------------------------------------------------------------
+
+bool ContentInstallation::fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
+                                          std::stop_token stop) const {
+    const ownership::IndexEntries entries =
+        ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
+    const auto entry = entries.find(ownership::index_key("mods", filename));
+    if (entry == entries.end()) return false;
+    std::optional<Offer> offer = offer_named(entry->second, GameFilter::of(work.profile), stop);
+    if (!offer)
+        offer = offer_named(entry->second, {}, stop); // made for another game, and it ran all the same
+    if (!offer) return false;
+    const fs::path target = work.game_dir / "mods" / filename;
+    http::ReceivedFile file = offer->download(target, stop);
+    file.file().flush_to_disk();
+    base_.digests.remember(target, file.keep());
+    return true;
+}
+
+/// The newest of the project's files that has this name.
+std::optional<ContentInstallation::Offer> ContentInstallation::offer_named(const ContentIndexEntry& entry,
+                                                                           const GameFilter& game,
+                                                                           std::stop_token stop) const {
+    if (entry.source == "modrinth") {
+        for (ModrinthVersion& version :
+             modrinth_.fetch_modrinth_project_versions(entry.projectId, game, stop)) {
+            std::erase_if(version.files,
+                          [&](const ModrinthFile& file) { return file.filename != entry.filename; });
+            if (!version.files.empty()) return offer_of(version);
+        }
+    }
+    const std::optional<std::uint64_t> number = parse_number(entry.projectId);
+    if (entry.source == "curseforge" && number) {
+        for (const CurseForgeFile& file : curseforge_.fetch_curseforge_mod_files(*number, game, stop)) {
+            if (file.fileName == entry.filename) return offer_of(file);
+        }
+    }
+    return std::nullopt;
+}
+
 // The maker's catalogue -------------------------------------------------------------------------------------
 
 void ContentInstallation::install_torvane_content(const std::string& project_id,
@@ -326,23 +393,23 @@ void ContentInstallation::install_torvane_content(const std::string& project_id,
         catalog_.fetch_torvane_catalog_content(type, profile.version, stop), project_id, release_id);
 
     const Receiver receiver(base_, profiles_.store, profile);
-    const InstalledContent& into = receiver.content;
     const ContentIndexEntry entry{release.filename, content_kind_folder(type), "torvane", project_id,
                                   release.name,     release.description,       {},        type};
-    const fs::path target = into.game_dir / entry.folder / entry.filename;
-    const auto is_there = [&] {
+    const fs::path place = fs::path(entry.folder) / entry.filename;
+    const auto is_there = [&](const fs::path& target) {
         if (!path_exists(target, Links::not_followed)) return false;
         if (file_matches_checksum(base_.digests, target, release.sha256, stop)) return true;
         throw Error("Eine abweichende lokale Datei mit diesem Namen existiert bereits. Bitte zuerst sichern "
                     "oder umbenennen.");
     };
 
-    is_there(); // spares a download that would be refused
-    auto [file, turn] = receiver.receive(
-        target, [&] { return catalog_.download_release(release, target, stop); }, stop);
-    if (!is_there()) base_.digests.remember(target, file.keep());
-    into.index.record_content_index_entries({entry});
-    into.remove_replaced_project_files(entry);
+    is_there(receiver.content.game_dir / place); // spares a download that would be refused
+    Arrival arrival = receiver.receive(
+        place, [&](const fs::path& target) { return catalog_.download_release(release, target, stop); },
+        stop);
+    if (!is_there(arrival.target)) arrival.keep(base_.digests);
+    arrival.into.index.record_content_index_entries({entry});
+    arrival.into.remove_replaced_project_files(entry);
 }
 
 } // namespace content

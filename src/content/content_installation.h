@@ -6,6 +6,7 @@
 #include "content/curseforge_files.h"
 #include "content/modrinth.h"
 #include "content/torvane_catalog.h"
+#include "ownership/content_index.h"
 #include "profiles/room.h"
 
 namespace content {
@@ -18,6 +19,7 @@ struct DownloadedModpack {
     std::string source;            // "modrinth", "curseforge"
     std::string projectId;
     std::string versionId; // on CurseForge the file's id
+    std::string versionDate;
 };
 using ImportModpack = std::function<void(const DownloadedModpack&, std::stop_token)>;
 
@@ -54,9 +56,14 @@ public:
                                  const std::string& type, const std::string& profile_id,
                                  std::stop_token stop);
 
+    /// Fetches a file in "mods" once more under its name, if the index knows its project and its platform
+    /// still has it. False when not. For whoever has the directory's turn.
+    bool fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
+                         std::stop_token stop) const;
+
 private:
     struct Offer;
-    struct Placed;
+    struct Arrival;
     class Receiver;
 
     Offer offer_of(const ModrinthVersion& version) const;
@@ -68,11 +75,16 @@ private:
     Offer modrinth_update(const ProfileContentItem& old, const std::string& version_id,
                           std::stop_token stop) const;
 
+    std::optional<Offer> offer_named(const ownership::ContentIndexEntry& entry, const GameFilter& game,
+                                     std::stop_token stop) const;
+
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,
                                                   std::stop_token stop);
     DownloadedModpack download_modpack(const Offer& offer, std::stop_token stop);
     ProfileContentItem download_into_mods(const Offer& offer, const Receiver& receiver, std::stop_token stop);
-    Placed install(const Offer& offer, const Receiver& receiver, std::stop_token stop);
+    /// Replaces its project's other files; `old` must still lie there.
+    Arrival install(const Offer& offer, const Receiver& receiver, std::stop_token stop,
+                    const ProfileContentItem* old = nullptr) const;
 
     Foundation& base_;
     ProfilesRoom& profiles_;

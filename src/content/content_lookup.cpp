@@ -5,6 +5,7 @@
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
+#include "core/text/text.h"
 
 #include <algorithm>
 #include <deque>
@@ -37,6 +38,16 @@ void fetch_each(std::map<Id, std::optional<Answer>>& answers, std::stop_token st
     for_each_parallel(places, lookups_at_once, stop, [&](auto* place, std::stop_token inner) {
         pass_over_errors([&] { place->second = fetch(place->first, inner); });
     });
+}
+
+/// To recognise a file can wait until the next time.
+template <class Ask>
+auto nothing_without_answer(Ask ask) -> decltype(ask()) {
+    try {
+        return ask();
+    } catch (const NoAnswer&) {
+        return {};
+    }
 }
 
 template <class Map>
@@ -145,28 +156,37 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const {
-    std::map<std::string, Candidates> by_sha512;
-    for (Candidate* candidate : candidates) by_sha512[candidate->file.sha512].push_back(candidate);
-    VersionsOfFiles versions = modrinth_.find_versions_of_files(keys_of(by_sha512), stop);
-    std::erase_if(versions, [](const auto& version) { return !version.second.project_id; });
+    std::set<std::string> sha512s;
+    for (const Candidate* candidate : candidates) sha512s.insert(candidate->file.sha512);
+    const VersionsOfFiles versions = nothing_without_answer([&] {
+        return modrinth_.find_versions_of_files({sha512s.begin(), sha512s.end()}, stop);
+    });
+    describe_by_projects(candidates, versions, stop);
+}
 
+void ContentLookup::describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
+                                         std::stop_token stop) const {
+    const auto project_of = [&](const Candidate* candidate) {
+        const auto version = versions.find(candidate->file.sha512);
+        return version == versions.end() ? std::nullopt : version->second.project_id;
+    };
     std::map<std::string, std::optional<ModrinthModDetail>> projects;
-    for (const auto& [sha512, version] : versions) projects[*version.project_id];
+    for (const Candidate* candidate : candidates) {
+        if (const auto id = project_of(candidate)) projects[*id];
+    }
     fetch_each(projects, stop, [&](const std::string& id, std::stop_token inner) {
         return modrinth_.fetch_modrinth_project(id, inner);
     });
-
-    for (const auto& [sha512, version] : versions) {
-        const std::optional<ModrinthModDetail>& project = projects[*version.project_id];
-        if (!project) continue;
-        for (Candidate* candidate : by_sha512[sha512])
-            candidate->origin = index_entry_for(candidate->item.filename, *project, "mod");
+    for (Candidate* candidate : candidates) {
+        const auto id = project_of(candidate);
+        if (id && projects[*id])
+            candidate->origin = index_entry_for(candidate->item.filename, *projects[*id], "mod");
     }
 }
 
 void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_token stop) {
     std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
-    const auto matches = match_on_curseforge(candidates, stop);
+    const auto matches = nothing_without_answer([&] { return match_on_curseforge(candidates, stop); });
 
     std::map<std::uint64_t, std::optional<CurseForgeMod>> projects;
     for (const auto& [file, equal] : matches) projects[file.modId];
@@ -202,6 +222,28 @@ void ContentLookup::record_identified(const InstalledContent& installed, const C
     pass_over_errors([&] { installed.index.record_content_index_entries(entries); });
 }
 
+std::map<ProjectKey, std::string> ContentLookup::titles_of(const std::set<ProjectKey>& projects,
+                                                           std::stop_token stop) const {
+    std::vector<std::string> on_modrinth;
+    std::vector<std::uint64_t> on_curseforge;
+    for (const auto& [source, id] : projects) {
+        if (source == "modrinth") on_modrinth.push_back(id);
+        if (const auto number = parse_number(id); source == "curseforge" && number)
+            on_curseforge.push_back(*number);
+    }
+    std::map<ProjectKey, std::string> titles;
+    pass_over_errors([&] {
+        for (const ModrinthModDetail& project : modrinth_.fetch_modrinth_projects(on_modrinth, stop))
+            titles[{"modrinth", project.id}] = project.title;
+    });
+    if (!on_curseforge.empty())
+        pass_over_errors([&] {
+            for (const CurseForgeMod& project : curseforge_.fetch_curseforge_mods(on_curseforge, stop))
+                titles[{"curseforge", std::to_string(project.id)}] = project.name;
+        });
+    return titles;
+}
+
 // Whether there is a newer one ------------------------------------------------------------------------------
 
 std::vector<ModUpdateInfo>
@@ -228,6 +270,9 @@ ContentLookup::check_content_updates(const std::string& profile_id,
                             check_on_modrinth(with_digests(on_modrinth, inner), game, inner);
                         },
                         [&](std::stop_token inner) { check_on_curseforge(on_curseforge, game, inner); }});
+
+    // Else the update that is offered couldn't be installed.
+    record_identified(installed, on_modrinth);
 
     // Modrinth's answers, CurseForge's, and then the files that neither has one for.
     std::vector<ModUpdateInfo> updates;
@@ -270,6 +315,9 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
         update.updateVersionId = offered.id;
         update.updateVersionName = offered.name;
     }
+    Candidates unknown = candidates;
+    std::erase_if(unknown, [](const Candidate* candidate) { return candidate->item.source.has_value(); });
+    describe_by_projects(unknown, current, stop);
 }
 
 void ContentLookup::check_on_curseforge(const Candidates& candidates, const GameFilter& game,
@@ -279,10 +327,15 @@ void ContentLookup::check_on_curseforge(const Candidates& candidates, const Game
         const CurseForgeFile& own = match.first;
         const Candidates& equal = match.second;
         std::vector<CurseForgeFile> offered;
-        pass_over_errors([&] {
+        try {
             offered = curseforge_.fetch_curseforge_mod_files(own.modId, filter_for(equal.front()->item, game),
                                                              inner);
-        });
+        } catch (const http::Refused&) {
+            throw;
+        } catch (const http::ErrorStatus& error) {
+            if (error.status == 429) throw; // it refuses all; else only this project can't be had
+        } catch (const Error&) {
+        }
         for (Candidate* candidate : equal) {
             ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
             update.projectId = std::to_string(own.modId);

@@ -13,6 +13,9 @@ class InstalledContent;
 struct ModUpdateInfo;
 struct ProfileContentItem;
 
+/// A platform and what it calls the project: {"modrinth", "AANobbMI"}.
+using ProjectKey = std::pair<std::string, std::string>;
+
 class ContentLookup {
 public:
     ContentLookup(Foundation& base, Profiles& profiles, const PlatformAccess& access,
@@ -25,10 +28,15 @@ public:
                                                                       std::stop_token stop);
 
     /// For each file, or each of those named: whether its platform offers another version for the profile's
-    /// game. It changes nothing.
+    /// game. What it recognises on the way is recorded. A platform that doesn't tell fails it: "no update"
+    /// would be a guess.
     std::vector<ModUpdateInfo> check_content_updates(const std::string& profile_id,
                                                      const std::optional<std::vector<std::string>>& filenames,
                                                      std::stop_token stop);
+
+    /// In one request a platform. What can't be had is missing.
+    std::map<ProjectKey, std::string> titles_of(const std::set<ProjectKey>& projects,
+                                                std::stop_token stop) const;
 
 private:
     struct Candidate;
@@ -39,6 +47,8 @@ private:
                                                                            std::stop_token stop);
 
     void identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const;
+    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
+                              std::stop_token stop) const;
     void identify_on_curseforge(Candidates candidates, std::stop_token stop);
     static void record_identified(const InstalledContent& installed, const Candidates& candidates);
 

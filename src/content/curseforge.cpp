@@ -164,14 +164,10 @@ CurseForge::find_files_by_fingerprint(const std::vector<std::uint32_t>& fingerpr
                                       std::stop_token stop) const {
     if (fingerprints.empty()) return {};
     access_.require_curseforge_key();
-    http::Response response =
-        access_.send(post_list(api_ + "/fingerprints", "fingerprints", fingerprints), stop);
+    auto answer = PlatformAccess::read_lookup<Answer<CurseForgeFingerprintData>>(
+        access_.send(post_list(api_ + "/fingerprints", "fingerprints", fingerprints), stop));
     std::vector<CurseForgeFile> files;
-    pass_over_errors([&] {
-        auto answer = response.json<Answer<CurseForgeFingerprintData>>();
-        for (CurseForgeFingerprintMatch& match : answer.data.exactMatches)
-            files.push_back(std::move(match.file));
-    });
+    for (CurseForgeFingerprintMatch& match : answer.data.exactMatches) files.push_back(std::move(match.file));
     return files;
 }
 

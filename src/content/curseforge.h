@@ -39,7 +39,7 @@ public:
     std::vector<CurseForgeMod> query_curseforge_search(const Search& search, std::stop_token stop,
                                                        http::Admission admission = awaited) const;
 
-    /// The files that have one of these fingerprints. An answer that is of no use knows none.
+    /// The files that have one of these fingerprints. Throws NoAnswer.
     std::vector<CurseForgeFile> find_files_by_fingerprint(const std::vector<std::uint32_t>& fingerprints,
                                                           std::stop_token stop) const;
 

@@ -1,7 +1,9 @@
 // Whether a file is the one that a pack or a platform means.
 #pragma once
 
+#include "core/archive/zip_directory.h"
 #include "core/files/file_digests.h"
+#include "core/http/web.h"
 
 namespace content {
 
@@ -19,7 +21,17 @@ bool file_matches_checksum(FileDigests& digests, const std::filesystem::path& fi
 bool is_jar_or_zip(const std::filesystem::path& name);
 /// Whether the whole directory of a ZIP archive can be read; no entry is unpacked. Throws SystemError when
 /// the file can't be read at all, which proves nothing.
-bool opens_as_zip(const std::filesystem::path& file);
+bool opens_as_zip(const std::filesystem::path& file,
+                  ZipDirectory::BehindAnother behind_another = ZipDirectory::BehindAnother::refused);
+
+/// A host has sent something else than the file, and called that a success.
+class WrongContent : public http::Failure {
+public:
+    using Failure::Failure;
+};
+/// For a file that came without a published digest. Throws WrongContent when it should be an archive by the
+/// name that it is to get and isn't a whole one, and for a web page under a name that doesn't say so.
+void check_content(const std::filesystem::path& file, const std::filesystem::path& name);
 
 /// The numbers by which CurseForge knows files.
 /// Each takes two readings, so it is remembered while the file is unchanged.

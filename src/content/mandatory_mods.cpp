@@ -13,6 +13,20 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
+struct GameOfFiles {
+    std::string version, loader;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<GameOfFiles> {
+    static constexpr Field fields[] = {field<&GameOfFiles::version>(), field<&GameOfFiles::loader>()};
+    static constexpr Info info{"GameOfFiles", fields};
+};
+
 namespace content {
 namespace {
 
@@ -31,7 +45,8 @@ public:
     RequiredRecord(Foundation& base, const InstalledContent& installed)
         : base_(base), installed_(installed),
           owners_(installed.own_folder / "torvane_required_owners.json", base.clock, base.log),
-          awaited_(installed.own_folder / "torvane_required_awaited.json", base.clock, base.log) {}
+          awaited_(installed.own_folder / "torvane_required_awaited.json", base.clock, base.log),
+          game_(installed.own_folder / "torvane_required_game.json", base.clock, base.log) {}
 
     /// Those that are there.
     Owners load(std::stop_token stop) const {
@@ -45,6 +60,12 @@ public:
                 files[*filename] = noted[*filename];
         }
         return files;
+    }
+
+    /// An older launcher hasn't noted which it is.
+    bool is_for_another_game(const GameFilter& game) const {
+        const GameOfFiles noted = game_.load();
+        return !noted.version.empty() && GameFilter{noted.version, noted.loader} != game;
     }
 
     /// Adds those that are about to come, so that the next run knows them should the launcher end meanwhile.
@@ -71,9 +92,12 @@ public:
     }
 
     /// When nothing is awaited any more.
-    void save(const std::vector<std::string>& names, const Owners& owners) const {
+    void save(const std::vector<std::string>& names, const Owners& owners, const GameFilter& game) const {
         pass_over_errors([&] {
             write(names, owners);
+            game_.change([&](GameOfFiles& stored) {
+                stored = names.empty() ? GameOfFiles() : GameOfFiles{game.game_version, game.loader};
+            });
             remove_folder(awaited_.file());
         });
     }
@@ -95,6 +119,7 @@ private:
     const InstalledContent& installed_;
     const JsonStore<Owners> owners_;
     const JsonStore<AwaitedDigests> awaited_;
+    const JsonStore<GameOfFiles> game_;
 };
 
 /// "sodium-fabric-" of "Sodium-Fabric-0.5.8.jar".
@@ -140,12 +165,19 @@ void clean_up_and_record(const RequiredRecord& record, const Owners& before, con
         (stays ? recorded : unclaimed).push_back(filename);
         if (stays) owners[filename] = owner;
     }
-    // A list that demands nothing is more likely a fault of the service than the end of all mandatory mods.
-    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version))
-        return record.save(RequiredRecord::names_of(before), before);
+    // A list that demands nothing is more likely a fault of the service than the end of all mandatory mods,
+    // unless those that are there are for another game.
+    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version) &&
+        !record.is_for_another_game(list.game))
+        return record.save(RequiredRecord::names_of(before), before, list.game);
 
-    for (const std::string& filename : unclaimed) unlink((folder / filename).c_str());
-    record.save(recorded, owners);
+    for (const std::string& filename : unclaimed) {
+        const bool is_written_anew = std::ranges::any_of(run.placed, [&](const MandatoryMod* mod) {
+            return is_same_file(folder / mod->filename, folder / filename);
+        });
+        if (!is_written_anew) unlink((folder / filename).c_str());
+    }
+    record.save(recorded, owners, list.game);
 }
 
 } // namespace
@@ -161,8 +193,9 @@ MandatoryMods::Answer MandatoryMods::ask(const GameFilter& game) {
 }
 
 MandatoryList MandatoryMods::fetch_list(const GameFilter& game, std::stop_token stop) const {
-    const std::vector<MandatoryModEntry> entries =
-        catalog_.fetch_mandatory_mods_list(game, stop, time_limit_before_launch);
+    const auto answer = catalog_.fetch_mandatory_mods_list(game, stop, time_limit_before_launch);
+    if (!answer) return {game, {}, false};
+    const std::vector<MandatoryModEntry>& entries = *answer;
     MandatoryList list{game, std::vector<MandatoryMod>(entries.size())};
     // Wide enough that a silent Modrinth costs its time limit once.
     constexpr std::size_t lookups_at_once = 32;
@@ -204,6 +237,8 @@ bool MandatoryMods::is_in_place(const MandatoryMod& mod, const fs::path& file, s
     const std::string& sha256 = mod.expected.sha256;
     const std::string& sha512 = mod.expected.sha512;
     try {
+        if (sha256.empty() && sha512.empty())
+            return is_jar_or_zip(file) ? opens_as_zip(file) : path_exists(file, Links::followed);
         const Digests made =
             base_.digests.of(file, {.sha256 = !sha256.empty(), .sha512 = !sha512.empty()}, stop);
         return (sha256.empty() || equal_ignoring_ascii_case(made.sha256, sha256)) &&
@@ -221,7 +256,7 @@ std::uint32_t MandatoryMods::apply(const std::string& profile_id, const Mandator
     const InstalledContent installed(base_, profile_id, work.game_dir);
     const fs::path folder = work.game_dir / "mods";
     create_folders(folder);
-    if (list.mods.empty()) return 0;
+    if (!list.is_known) return 0;
     const RequiredRecord record(base_, installed);
     const Owners before = record.load(stop);
     record.add_awaited(before, list);

@@ -4,6 +4,7 @@
 // torvane_required.json in the profile's own folder names their files, which the user can't remove and which
 // go when the list drops them. torvane_required_owners.json beside it says which entry each belongs to, and
 // torvane_required_awaited.json, while some are on their way, by which digest to tell whether they have come.
+// torvane_required_game.json names the game version and loader that they are for.
 #pragma once
 
 #include "content/modrinth.h"
@@ -25,7 +26,8 @@ struct MandatoryMod {
 
 struct MandatoryList {
     GameFilter game;
-    std::vector<MandatoryMod> mods; // none, too, when the list couldn't be had
+    std::vector<MandatoryMod> mods;
+    bool is_known = true; // else it couldn't be had
 };
 
 class MandatoryMods {

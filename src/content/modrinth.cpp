@@ -85,6 +85,21 @@ ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id
     return ask<ModrinthModDetail>({.url = api_ + "/project/" + path_part(project_id)}, stop, admission);
 }
 
+std::vector<ModrinthModDetail> Modrinth::fetch_modrinth_projects(const Texts& project_ids,
+                                                                 std::stop_token stop) const {
+    constexpr std::size_t at_once = 200; // so that the address doesn't get too long
+    std::vector<ModrinthModDetail> projects;
+    for (std::size_t begin = 0; begin < project_ids.size(); begin += at_once) {
+        const auto first = project_ids.begin() + begin;
+        const Texts ids(first, first + std::min(at_once, project_ids.size() - begin));
+        const http::Form query = {{"ids", json::write_compact_json(ids)}};
+        std::ranges::move(ask<std::vector<ModrinthModDetail>>({.url = api_ + "/projects" + query_part(query)},
+                                                              stop, awaited),
+                          std::back_inserter(projects));
+    }
+    return projects;
+}
+
 ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const {
     return ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
 }
@@ -154,9 +169,8 @@ VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object 
     if (sha512s.empty()) return {};
     question["hashes"] = json::Array(sha512s.begin(), sha512s.end());
     question["algorithm"] = "sha512";
-    http::Response response = send(http::Request::json("POST", api_ + path, question), stop, awaited);
-    json::Object answer;
-    pass_over_errors([&] { answer = response.json<json::Object>(); });
+    const auto answer = PlatformAccess::read_lookup<json::Object>(
+        send(http::Request::json("POST", api_ + path, question), stop, awaited));
 
     VersionsOfFiles versions;
     for (const std::string& sha512 : sha512s) {

@@ -40,6 +40,9 @@ public:
 
     ModrinthModDetail fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
                                              http::Admission admission = awaited) const;
+    /// Those that there are, in any order. It takes one request for 200 of them.
+    std::vector<ModrinthModDetail> fetch_modrinth_projects(const std::vector<std::string>& project_ids,
+                                                           std::stop_token stop) const;
     ModrinthVersion fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const;
     /// In Modrinth's order: the newest first.
     std::vector<ModrinthVersion> fetch_modrinth_project_versions(const std::string& project_id,
@@ -54,7 +57,7 @@ public:
     std::vector<ModrinthMod> query_modrinth_search(const Search& search, std::stop_token stop,
                                                    http::Admission admission = awaited) const;
 
-    /// The versions that these files belong to. An answer that is of no use knows none of them.
+    /// The versions that these files belong to. Throws NoAnswer.
     VersionsOfFiles find_versions_of_files(const std::vector<std::string>& sha512s,
                                            std::stop_token stop) const;
     /// The same for the newest fitting versions of their projects.

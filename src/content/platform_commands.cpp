@@ -96,7 +96,8 @@ void add_catalog_commands(Commands& commands, const TorvaneCatalog& catalog) {
     });
     commands.add("fetch_mandatory_mods_list", {"mcVersion", "loader"},
                  [&](std::stop_token stop, std::string game_version, std::string loader) {
-                     return catalog.fetch_mandatory_mods_list({game_version, loader}, stop);
+                     return catalog.fetch_mandatory_mods_list({game_version, loader}, stop)
+                         .value_or(std::vector<MandatoryModEntry>());
                  });
 }
 

@@ -188,7 +188,7 @@ std::string TorvaneCatalog::modpack_archive_url(const std::string& id) {
     return modpacks_url() + "/" + path_part(id) + "/archive";
 }
 
-std::vector<MandatoryModEntry>
+std::optional<std::vector<MandatoryModEntry>>
 TorvaneCatalog::fetch_mandatory_mods_list(const GameFilter& game, std::stop_token stop,
                                           std::chrono::seconds time_limit) const {
     const std::string url = TorvaneServices::get().content_api() + "/mandatory-mods" +
@@ -198,7 +198,7 @@ TorvaneCatalog::fetch_mandatory_mods_list(const GameFilter& game, std::stop_toke
         response.fail_unless_ok();
         return response.json<MandatoryModsResponse>().mods;
     } catch (const Error&) {
-        return {};
+        return std::nullopt;
     }
 }
 

@@ -41,8 +41,8 @@ public:
     /// Where a modpack's files can be had as one archive.
     static std::string modpack_archive_url(const std::string& id);
 
-    /// Empty when the list can't be had or read.
-    std::vector<MandatoryModEntry>
+    /// Nothing when the list can't be had or read.
+    std::optional<std::vector<MandatoryModEntry>>
     fetch_mandatory_mods_list(const GameFilter& game, std::stop_token stop,
                               std::chrono::seconds time_limit = std::chrono::seconds(300)) const;
 

@@ -8,7 +8,6 @@
 #include "versions/download_progress.h"
 
 #include <algorithm>
-#include <iostream>
 
 namespace modpacks {
 namespace {
@@ -24,11 +23,31 @@ PackQuestion ask_about(const Context& context, const TorvanePackState& state) {
     return {state.packId, state.packVersion, state.packCatalogHash, run_apart(context.base.tasks, fetch)};
 }
 
-void tell_removed(std::vector<std::string> names) {
-    if (names.empty()) return;
-    for (std::string& name : names) name = json::write_compact_json(to_valid_utf8(name));
-    std::cerr << "[Torvane] Removed " + std::to_string(names.size()) +
-                     " corrupt archive(s) from mods before launch: [" + join(names, ", ") + "]\n";
+/// The optional ones, too: the state's check passes over them.
+bool lists_one_of(const TorvanePackState& state, const std::set<std::string>& broken) {
+    return std::ranges::any_of(state.mods, [&](const content::TorvaneModpackMod& mod) {
+        return broken.contains(std::string(trim(mod.fileName)));
+    });
+}
+
+std::string listed(const std::set<std::string>& names) {
+    return to_valid_utf8(join(std::vector(names.begin(), names.end()), ", "));
+}
+
+/// The game would start without a broken mod, and a world lose what belongs to it. So nothing is deleted: the
+/// mod comes again, or the player is told of it.
+void replace_broken_mods(const Context& context, const Profiles::AtWork& work,
+                         const std::set<std::string>& broken, std::stop_token stop) {
+    std::set<std::string> left;
+    for (const std::string& name : broken) {
+        if (soundness_of(work.game_dir / "mods" / name) != Soundness::broken) continue;
+        bool has_come = false;
+        pass_over_errors([&] { has_come = context.content.installation.fetch_mod_again(work, name, stop); });
+        if (!has_come) left.insert(name);
+    }
+    if (left.empty()) return;
+    throw Error("Beschädigt oder noch nicht vollständig kopiert: " + listed(left) +
+                ". Bitte im Ordner „mods“ ersetzen oder entfernen, sonst fehlen Teile deiner Welten.");
 }
 
 bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& detail) {
@@ -36,6 +55,40 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
         return std::count_if(files.begin(), files.end(), [](const auto& file) { return file.required; });
     };
     return pack_has_changed(state, detail) || required(state.files) < required(detail.files);
+}
+
+/// Whether there was anything to repair.
+bool repair_pack(const Context& context, const Profiles::AtWork& work, const ModArchives& mods,
+                 PackQuestion question, std::stop_token stop) {
+    std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
+    if (!state) return false;
+    emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
+    // The launch may have waited for the pack's installation or update,
+    // which an older answer would take back.
+    if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
+        question.catalog_hash != state->packCatalogHash)
+        question = ask_about(context, *state);
+    const bool is_whole =
+        !lists_one_of(*state, mods.broken) && check_torvane_pack_files(work.game_dir, *state, mods.whole);
+    std::shared_ptr<const TorvaneModpackDetail> detail;
+    pass_over_errors([&] { detail = *question.answer->wait(stop); });
+    if (is_whole && (!detail || !lags_behind(*state, *detail))) {
+        // An older record of the profile may have been saved since the pack moved on.
+        if (!detail || follows_pack(work.profile, detail->modpack)) return false;
+        with_prefix("Modpack konnte nicht repariert werden: ",
+                    [&] { follow_pack(context, work.profile, detail->modpack, stop); });
+        return true;
+    }
+
+    emit_download_init(context.base.events, "Modpack wird repariert…", 3);
+    try {
+        // A site that has failed isn't asked again: this throws what it said.
+        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
+    } catch (const Error& error) {
+        const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
+        throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);
+    }
+    return true;
 }
 
 } // namespace
@@ -48,28 +101,10 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
 Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    const ModArchives mods = remove_broken_mod_archives(work.game_dir, stop);
-    tell_removed(mods.removed);
-
-    std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
-    if (!state) return work.profile;
-    emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
-    // The launch may have waited for the pack's installation or update,
-    // which an older answer would take back.
-    if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
-        question.catalog_hash != state->packCatalogHash)
-        question = ask_about(context, *state);
-    const bool is_whole = check_torvane_pack_files(work.game_dir, *state, mods.whole);
-    std::shared_ptr<const TorvaneModpackDetail> detail;
-    pass_over_errors([&] { detail = *question.answer->wait(stop); });
-    if (is_whole && (!detail || !lags_behind(*state, *detail))) return work.profile;
-
-    emit_download_init(context.base.events, "Modpack wird repariert…", 3);
-    with_prefix("Modpack konnte nicht repariert werden: ", [&] {
-        // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
-    });
-    return context.profiles.find_profile(profile_id);
+    const ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
+    const bool is_repaired = repair_pack(context, work, mods, std::move(question), stop);
+    replace_broken_mods(context, work, mods.broken, stop);
+    return is_repaired ? context.profiles.find_profile(profile_id) : work.profile;
 }
 
 } // namespace modpacks

@@ -1,5 +1,5 @@
-// What is looked after before a profile with a mod loader starts: broken mods go, and one of the maker's
-// packs is repaired when it has changed or lost a file.
+// What is looked after before a profile with a mod loader starts: broken mods are fetched again, and one of
+// the maker's packs is repaired when it has changed or lost a file.
 #pragma once
 
 #include "core/tasks/outcome.h"
@@ -21,8 +21,8 @@ struct PackQuestion {
 /// Doesn't wait, takes no turn and changes nothing.
 PackQuestion ask_about_pack(const Context& context, const Profile& profile);
 
-/// Takes the turn. A site that doesn't answer ends the launch only when files are missing too. Gives the
-/// profile as it is afterwards.
+/// Takes the turn. A site that doesn't answer ends the launch only when files are missing too, and a broken
+/// mod when it can't be had again. Gives the profile as it is afterwards.
 Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop);
 

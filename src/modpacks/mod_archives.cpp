@@ -17,7 +17,9 @@ Soundness soundness_of(const fs::path& file) {
         return path_exists(file, Links::not_followed) ? Soundness::whole : Soundness::unknown;
     try {
         file_state(file); // refuses all but a plain file
-        return content::opens_as_zip(file) ? Soundness::whole : Soundness::broken;
+        // What Java opens is whole.
+        return content::opens_as_zip(file, ZipDirectory::BehindAnother::accepted) ? Soundness::whole
+                                                                                  : Soundness::broken;
     } catch (const SystemError&) {
         return Soundness::unknown;
     }
@@ -33,7 +35,7 @@ bool is_known_digest(const std::string& digest) {
     return kind.sha1 || kind.sha256 || kind.sha512;
 }
 
-ModArchives remove_broken_mod_archives(const fs::path& game_dir, std::stop_token stop) {
+ModArchives find_broken_mod_archives(const fs::path& game_dir, std::stop_token stop) {
     const fs::path mods = game_dir / "mods";
     std::vector<FolderEntry> entries;
     pass_over_errors([&] { entries = list_folder(mods); });
@@ -47,11 +49,8 @@ ModArchives remove_broken_mod_archives(const fs::path& game_dir, std::stop_token
 
     ModArchives archives;
     for (std::size_t index = 0; index < entries.size(); ++index) {
-        const std::string& name = entries[index].name;
-        std::error_code ignored;
-        if (found[index] == Soundness::whole) archives.whole.insert(name);
-        if (found[index] == Soundness::broken && fs::remove(mods / name, ignored))
-            archives.removed.push_back(name);
+        if (found[index] == Soundness::whole) archives.whole.insert(entries[index].name);
+        if (found[index] == Soundness::broken) archives.broken.insert(entries[index].name);
     }
     return archives;
 }

@@ -24,11 +24,11 @@ bool has_digest(FileDigests& digests, const std::filesystem::path& file, const s
                 std::stop_token stop);
 
 struct ModArchives {
-    std::vector<std::string> removed;
-    std::set<std::string> whole;
+    std::set<std::string> broken, whole;
 };
-/// Deletes the broken ones among the mods that are switched on: the game wouldn't start with them.
-ModArchives remove_broken_mod_archives(const std::filesystem::path& game_dir, std::stop_token stop);
+/// Among the mods that are switched on. A broken one may have come so from a loss of power, or still be on
+/// its way into the folder.
+ModArchives find_broken_mod_archives(const std::filesystem::path& game_dir, std::stop_token stop);
 
 /// Whether all that the state requires is in place. A mod that is switched off counts as there.
 bool check_torvane_pack_files(const std::filesystem::path& game_dir, const TorvanePackState& state,

@@ -180,6 +180,63 @@ TEST_F(ContentInstallationTest, AnUpdateReplacesNoFileByOneOfAnotherFolder) {
     EXPECT_EQ(update("a-1.jar", "V2"), "a-2.jar");
 }
 
+TEST_F(ContentInstallationTest, ADataPackTakesNoModsPlace) {
+    // As some mods publish them: a version of the same project whose file is a ZIP.
+    modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    modrinth.add_version({.id = "D1", .project = "alpha", .filename = "a.zip"});
+    curseforge.add_file({.id = 1, .project = 7, .filename = "c-1.jar"});
+    curseforge.add_file({.id = 2, .project = 7, .filename = "c.zip"});
+    EXPECT_EQ(queue_modrinth("D1"), "completed") << "where nothing is in its way";
+    for (const char* version : {"V1"}) ASSERT_EQ(queue_modrinth(version), "completed");
+    ASSERT_EQ(queue_curseforge(1), "completed");
+    const Names before = files_below(dir);
+    internet.forget_requests();
+
+    const auto error = [](const std::string& file, const std::string& old) {
+        return file + " gehört in einen anderen Ordner und kann " + old + " nicht ersetzen.";
+    };
+    EXPECT_EQ(update("a-1.jar", "D1"), error("a.zip", "a-1.jar"));
+    EXPECT_EQ(queue_modrinth("D1"), error("a.zip", "a-1.jar"));
+    EXPECT_EQ(update("c-1.jar", "2"), error("c.zip", "c-1.jar"));
+    EXPECT_EQ(queue_curseforge(2), error("c.zip", "c-1.jar"));
+    ask("toggle_mod", {{"filename", "a-1.jar"}});
+    EXPECT_EQ(queue_modrinth("D1"), error("a.zip", "a-1.jar.disabled"));
+    ask("toggle_mod", {{"filename", "a-1.jar.disabled"}});
+    EXPECT_EQ(files_below(dir), before);
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size() +
+                  internet.requests(PretendedCurseForge::cdn).size(),
+              0u);
+}
+
+TEST_F(ContentInstallationTest, AFileGoesWhereItsProfilePlaysWhenItHasCome) {
+    modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    catalog.add_release("p", "r1", "p.zip");
+    ASSERT_EQ(queue_modrinth("V1"), "completed");
+    const auto moves_during = [&](const std::string& host, const std::string& path, const std::string& body,
+                                  const std::string& to) {
+        internet.answer(host, path, [this, body, to](const PretendedRequest&) {
+            Value profile = run("get_profiles").get<Array>()->front().get<Array>()->back();
+            profile["gameDir"] = (folder / to).string();
+            run("update_profile", {{"profile", profile}});
+            return PretendedAnswer{.body = body};
+        });
+    };
+    moves_during(PretendedModrinth::cdn, "/data/V2", jar_of("V2"), "second");
+    EXPECT_EQ(update("a-1.jar", "V2"), "Die Datei wurde nicht gefunden oder ist deaktiviert.");
+    EXPECT_EQ(mods(), Names{"a-1.jar"});
+    EXPECT_EQ(files_below(folder / "second"), Names{});
+
+    moves_during(PretendedModrinth::cdn, "/data/V2", jar_of("V2"), "third");
+    EXPECT_EQ(queue_modrinth("V2"), "completed");
+    moves_during(PretendedCatalog::content, "/files/r1", jar_of("r1"), "fourth");
+    EXPECT_EQ(install_release("p", "r1"), Value());
+    EXPECT_EQ(read_file(folder / "third/mods/a-2.jar"), jar_of("V2"));
+    EXPECT_EQ(indexed_in(folder / "third"), Names{"a-2.jar"});
+    EXPECT_EQ(read_file(folder / "fourth/resourcepacks/p.zip"), jar_of("r1"));
+    EXPECT_EQ(indexed_in(folder / "fourth"), Names{"p.zip"});
+}
+
 TEST_F(ContentInstallationTest, AProfileIdMustBeAPlainNameAndAJobNeedsItsProfile) {
     modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a.jar"});
     for (const std::string bad : {"..", "../x", "a/b", "", "/tmp"}) {

@@ -154,11 +154,61 @@ TEST_F(InstalledContentTest, AnswersThatSayNothingLeaveAFileUnknownUntilTheNextT
                text(Object{{hash, Object{{"project_id", "unknown"}}}})}) {
         answer_with(body);
         EXPECT_EQ(rows(ask("get_installed_mods"), {"filename", "source"}), Names{"a.jar null"}) << body;
-        EXPECT_EQ(rows(ask("check_mod_updates"), {"hasUpdate"}), Names{"false"}) << body;
     }
     EXPECT_EQ(indexed_in(dir), Names{});
     answer_with(text(Object{{hash, Object{{"project_id", "alpha"}}}}));
     EXPECT_EQ(rows(ask("get_installed_mods"), {"source"}), Names{"modrinth"});
+}
+
+TEST_F(InstalledContentTest, ACheckForUpdatesFailsWithItsPlatform) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    curseforge.add_file({.id = 2, .project = 7, .filename = "c-2.jar"});
+    ask("get_installed_mods");
+    const std::string newest = text(Object{
+        {digest_hex(DigestKind::sha512, jar_of("V1")), Object{{"id", "V2"}, {"project_id", "alpha"}}}});
+    const auto check = [&](const std::string& filename) {
+        return ask("check_mod_updates", {{"filenames", Array{filename}}});
+    };
+    const auto fails_with = [&](const std::string& filename, const std::string& host, const std::string& path,
+                                const PretendedAnswer& answer, const std::string& error) {
+        internet.answer(host, path, answer);
+        const Value result = check(filename);
+        EXPECT_NE(result.get<std::string>(), nullptr) << path << " " << error;
+        EXPECT_THAT(text(result), HasSubstr(error)) << path;
+    };
+    const std::pair<PretendedAnswer, std::string> useless[] = {
+        {{.status = 500, .body = "{}"}, "500 Internal Server Error"},
+        {{.status = 502}, "502 Bad Gateway"},
+        {{.body = "<html>"}, "error decoding response body"},
+        {{.body = "null"}, "error decoding response body"}};
+
+    // One project's list is that project's matter, as long as the service isn't refusing.
+    const std::string files_of_project = "/v1/mods/7/files*";
+    EXPECT_EQ(rows(check("c.jar"), {"hasUpdate"}), Names{"true"});
+    internet.answer(PretendedCurseForge::api, files_of_project, PretendedAnswer{.status = 500});
+    EXPECT_EQ(rows(check("c.jar"), {"hasUpdate", "projectId"}), Names{"false 7"});
+    fails_with("c.jar", PretendedCurseForge::api, files_of_project, {.status = 429}, "429 Too Many Requests");
+
+    for (const auto& [answer, error] : useless)
+        fails_with("a.jar", PretendedModrinth::api, "/v2/version_files/update", answer, error);
+    internet.answer(PretendedModrinth::api, "/v2/version_files/update", PretendedAnswer{.body = newest});
+    EXPECT_EQ(rows(check("a.jar"), {"hasUpdate"}), Names{"true"});
+    for (const auto& [answer, error] : useless)
+        fails_with("a.jar", PretendedModrinth::api, "/v2/version_files", answer, error);
+    fails_with("a.jar", PretendedModrinth::api, "/v2/version_files", {.status = 429},
+               "429 Too Many Requests");
+}
+
+TEST_F(InstalledContentTest, ACheckForUpdatesFailsWhenCurseForgeTellsNothing) {
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    ask("get_installed_mods");
+    for (const PretendedAnswer& answer : {PretendedAnswer{.status = 500}, PretendedAnswer{.body = "<html>"},
+                                          PretendedAnswer{.body = R"({"data":null})"}}) {
+        internet.answer(PretendedCurseForge::api, "/v1/fingerprints", answer);
+        EXPECT_NE(ask("check_mod_updates").get<std::string>(), nullptr) << answer.status << answer.body;
+    }
 }
 
 TEST_F(InstalledContentTest, WhatChangesDuringALookupIsNotRecorded) {
@@ -203,6 +253,12 @@ TEST_F(InstalledContentTest, OffersOnlyUpdatesThatFitTheProfile) {
                      "c.jar true 2 File 2 7", "off.jar.disabled false null null null"}));
     EXPECT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"b.jar", "missing.jar"}}}), {"currentHash"}),
               Names{digest_hex(DigestKind::sha512, jar_of("B1"))});
+    // What the check has recognised needn't be listed before its update is taken.
+    place_modrinth({.id = "N1", .project = "n", .filename = "n.jar"});
+    modrinth.add_version({.id = "N2", .project = "n", .filename = "n-2.jar"});
+    ASSERT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"n.jar"}}}), {"updateVersionId"}),
+              Names{"N2"});
+    EXPECT_EQ(update("n.jar", "N2"), "n-2.jar");
 }
 
 } // namespace

@@ -114,6 +114,23 @@ TEST_F(MandatoryModsTest, AnEmptyOrUnreadableListChangesNothing) {
     }
 }
 
+TEST_F(MandatoryModsTest, ThoseOfAnotherGameGoThoughThisOneHasNone) {
+    put_file(dir / "mods/own.jar");
+    ASSERT_EQ(sync({file("core.jar")}), "1");
+    Value profile = run("get_profiles").get<Array>()->front().get<Array>()->back();
+    profile["version"] = "1.21";
+    run("update_profile", {{"profile", profile}});
+
+    internet.answer(PretendedCatalog::content, "/api/mandatory-mods", PretendedAnswer{.status = 500});
+    EXPECT_EQ(text(ask("inject_mandatory_mods")), "0");
+    EXPECT_EQ(mods(), (Names{"core.jar", "own.jar"})) << "a list that couldn't be had";
+    internet.answer(PretendedCatalog::content, "/api/mandatory-mods",
+                    PretendedAnswer{.body = R"({"mods":[]})"});
+    EXPECT_EQ(text(ask("inject_mandatory_mods")), "0");
+    EXPECT_EQ(mods(), Names{"own.jar"});
+    EXPECT_EQ(required(), Names{});
+}
+
 TEST_F(MandatoryModsTest, NamesFromTheListOrTheRecordReachNothingOutsideMods) {
     put_file(dir / "options.txt");
     put_file(required_list(), R"(["../options.txt"])");

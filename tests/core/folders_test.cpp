@@ -54,6 +54,18 @@ TEST_F(FoldersTest, TellWhatExistsAndWhetherItIsTheSame) {
     EXPECT_TRUE(is_same_folder(folder / "real/new", folder / "link/new/"));
     EXPECT_FALSE(is_same_folder(folder / "real", folder.path()));
     EXPECT_FALSE(is_same_folder(folder / "missing", folder / "missing2"));
+
+    // Two names of one file are what a disk shows on which the case of letters doesn't count.
+    for (const char* name : {"real/FILE", "real/other"})
+        fs::create_hard_link(folder / "real/file", folder / name);
+    make_file(folder / "real/File", "another");
+    const std::pair<const char*, bool> same_as_file[] = {{"real/file", true},
+                                                         {"real/FILE", true},
+                                                         {"real/File", false},
+                                                         {"real/other", false},
+                                                         {"real/fIle", false}};
+    for (const auto& [name, is_same] : same_as_file)
+        EXPECT_EQ(is_same_file(folder / "real/file", folder / name), is_same) << name;
 }
 
 TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {

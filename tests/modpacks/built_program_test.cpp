@@ -148,7 +148,7 @@ TEST_F(BuiltModpacksTest, TheSitesPackIsInstalledAndUpdatedByCommandByQueueAndBe
                      "Launcher wird gestartet…"}));
 }
 
-TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsGoAndTheSiteIsAskedOnceBesideTheOthers) {
+TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsComeAgainAndTheSiteIsAskedOnceBesideTheOthers) {
     publish_mods();
     publish_site_pack(false);
     const Object player = ready_to_play();
@@ -162,7 +162,7 @@ TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsGoAndTheSiteIsAskedOnceBesideTh
     });
 
     put_file(dir / "mods/lib.jar", "cut");
-    for (const char* name : {"HALF.ZIP", "off.jar.disabled", "notes.txt", "folder.jar/a"})
+    for (const char* name : {"off.jar.disabled", "notes.txt", "folder.jar/a"})
         put_file(dir / "mods" / name, "no archive");
     internet.forget_requests();
     play(player);
@@ -171,6 +171,11 @@ TEST_F(BuiltModpacksTest, BeforeALaunchBrokenModsGoAndTheSiteIsAskedOnceBesideTh
     EXPECT_EQ(read_file(dir / "mods/lib.jar"), jar_of("L1"));
     EXPECT_EQ(asked(), 1u);
 
+    put_file(dir / "mods/OWN.JAR", "still being copied");
+    EXPECT_EQ(json::parse(launcher->call("launch_game", player)).text_at("error"),
+              "Beschädigt oder noch nicht vollständig kopiert: OWN.JAR. Bitte im Ordner „mods“ ersetzen oder "
+              "entfernen, sonst fehlen Teile deiner Welten.");
+    fs::remove(dir / "mods/OWN.JAR");
     fs::rename(dir / "mods/first.jar", dir / "mods/first.jar.disabled");
     play(player);
     EXPECT_TRUE(told("Modpack wird geprüft…") && !told("Modpack wird repariert…"));
@@ -288,6 +293,8 @@ TEST_F(BuiltModpacksTest, AKilledInstallationGoesOnInItsProfile) {
     hold_up("first.jar", jar_of("first.jar"));
     launcher->run("enqueue_download", {{"request", Object{{"kind", "modpack"}, {"modpackId", "p"}}}});
     ASSERT_TRUE(eventually([&] { return profiles().size() == 2 && fs::exists(dir / "mods/lib.jar"); }));
+    const Value list = launcher->run("get_downloads");
+    launcher->run("retry_download", {{"taskId", list.find("tasks")->get<Array>()->back().text_at("id")}});
     kill_and_start_again();
 
     const Value task = last_task_when_ended();

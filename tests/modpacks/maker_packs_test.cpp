@@ -2,6 +2,9 @@
 
 #include "app/rooms.h"
 #include "modpacks/before_launch.h"
+#include "stand_ins/error_of.h"
+
+#include <gmock/gmock.h>
 
 #include <future>
 
@@ -147,6 +150,39 @@ TEST_F(MakerPackTest, MoreThanModrinthAnswersAtOnceOnlyTakesLonger) {
     modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
     EXPECT_GT(modrinth.refusals(), 0u);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "a launch doesn't wait";
+}
+
+TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
+    site.set_modpack(
+        "p", {linked_mod("a", "a.jar"), with(linked_mod("o", "optional.jar"), {{"required", false}})});
+    install();
+    add_version("m1");
+    offered(7, "c.jar");
+    const auto launch = [&] {
+        return error_of(
+            [&] { modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {}); });
+    };
+    put_file(dir / "mods/m1.jar", jar_of("m1"));
+    put_file(dir / "mods/c.jar", jar_of("7"));
+    for_profile("get_installed_mods");
+    put_file(dir / "mods/own.jar", jar_of("own"));
+    EXPECT_EQ(launch(), "");
+
+    const Names whole = mods();
+    for (const std::string& name : whole) put_file(dir / "mods" / name, "");
+    const std::string advice = ". Bitte im Ordner „mods“ ersetzen oder entfernen, sonst fehlen Teile deiner "
+                               "Welten.";
+    EXPECT_EQ(launch(), "Beschädigt oder noch nicht vollständig kopiert: own.jar" + advice);
+    EXPECT_EQ(mods(), whole);
+    put_file(dir / "mods/own.jar", jar_of("own"));
+    EXPECT_EQ(launch(), "");
+    EXPECT_EQ(read_file(dir / "mods/m1.jar"), jar_of("m1"));
+    EXPECT_EQ(read_file(dir / "mods/c.jar"), jar_of("7"));
+
+    for (const char* name : {"m1.jar", "a.jar"}) put_file(dir / "mods" / name, "cut off");
+    internet.unplug();
+    EXPECT_THAT(launch(), testing::HasSubstr("(beschädigt: a.jar, m1.jar)"));
+    EXPECT_EQ(mods(), whole);
 }
 
 TEST_F(MakerPackTest, NamesEachModThatFails) {
@@ -314,6 +350,21 @@ TEST_F(MakerPackTest, FortyMissingFilesComeFromTheArchiveAsFarAsItHasThem) {
     internet.forget_requests();
     update();
     EXPECT_EQ(internet.requests(PretendedCatalog::site, archive).size(), 0u);
+}
+
+TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
+    site.set_modpack("p", {linked_mod("a", "a.jar")});
+    install();
+    Value older = profiles().back();
+    for (const char* member : {"version", "loader"})
+        older.get<Object>()->insert_or_assign(member, member == std::string("version") ? "1.19" : "forge");
+    run("update_profile", {{"profile", older}});
+    internet.forget_requests();
+    const Profile checked = modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    EXPECT_EQ(checked.version, "1.20.4");
+    EXPECT_EQ(checked.loader, ModLoader::fabric);
+    EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
+    EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
 }
 
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {

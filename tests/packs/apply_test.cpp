@@ -77,7 +77,7 @@ TEST_F(PackApplyTest, TellsItsStepsInOrderAndAsksForNothingTwice) {
                      "4 Passende Version suchen: Anna · beta", "4 Dateien und Abhängigkeiten laden: beta",
                      "5 Dateien vorbereiten: Anna", "11 Dateien vorbereiten: Ben",
                      "12 Sichern und anwenden: ", "13 Abgeschlossen: "}));
-    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 3u);
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 4u); // the last for the titles
     EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 3u);
 }
 

@@ -52,7 +52,7 @@ TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
     EXPECT_EQ(files_below(anna_dir), Names{});
     EXPECT_EQ(heard("sync-pack-progress").size(), 0u);
-    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 1u);
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 2u);
 
     const Names stored = files_below(pack_dir);
     const FileState jar = file_state(cleo_dir / "mods/alpha.jar");

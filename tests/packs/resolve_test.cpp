@@ -180,8 +180,9 @@ TEST_F(PackResolveTest, CurseForgeAndTheCatalogueDeliverOnce) {
     EXPECT_EQ(internet.requests(PretendedCurseForge::cdn).size(), 2u);
     EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/*").size(), 1u);
     EXPECT_EQ(each(call("get_installed_mods_local", {{"profileId", anna}}), "projectId").size(), 3u);
-    EXPECT_THAT(each(json::parse(read_file(anna_dir / ".torvane/content-index.json")), "projectId"),
-                testing::UnorderedElementsAre("7", "8", "look"));
+    const Value index = json::parse(read_file(anna_dir / ".torvane/content-index.json"));
+    EXPECT_THAT(each(index, "projectId"), testing::UnorderedElementsAre("7", "8", "look"));
+    EXPECT_THAT(each(index, "title"), testing::UnorderedElementsAre("Project 7", "Library", "Pack look"));
 }
 
 TEST_F(PackResolveTest, AResourcePackBringsTheModThatItNeedsWhereThereIsOne) {

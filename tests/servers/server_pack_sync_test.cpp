@@ -168,6 +168,21 @@ TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
     }
 }
 
+TEST_F(PackSyncTest, WhatTheLauncherHasWrittenSinceTheLaunchIsNoChangeOfThePlayers) {
+    const PackSync sync = second_pack();
+    for (const auto& [name, bytes] : Contents{{"grows", "large"}, {"new", "new"}})
+        put_file(dir / "mods" / (name + ".jar"), bytes); // the same pack, joined from the launcher
+    content::TorvaneModpackDetail modpack;               // whose repair has brought this one up to date
+    modpack.mods.push_back({"older", "url", {}, "older.jar", {}, sha256_hex("updated"), true});
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(modpacks::build_torvane_pack_state(modpack)));
+    put_file(dir / "mods/older.jar", "updated");
+
+    EXPECT_EQ(synchronise(sync), "");
+    EXPECT_EQ(internet.requests().size(), 1u) << "only the settings were missing";
+    EXPECT_EQ(files_below(dir / "mods"),
+              (std::vector<std::string>{"grows.jar", "new.jar", "own.jar", "stays.jar"}));
+}
+
 TEST_F(PackSyncTest, UndoesWhatAKilledLauncherHadBegun) {
     const fs::path staging = dir / ".torvane/server-sync-left";
     json::Array journal;

@@ -150,6 +150,15 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
     if (path[0] == "search") return found(search(request));
     if (path[0] == "version_files" && request.method == "POST")
         return found(look_up(json::parse(request.body), path.back() == "update"));
+    if (path[0] == "projects") {
+        const Value ids = json_parameter(request, "ids");
+        Array known;
+        for (const Value& id : *ids.get<Array>()) {
+            if (const auto project = projects_.find(*id.get<std::string>()); project != projects_.end())
+                known.push_back(project->second);
+        }
+        return found(known);
+    }
     if (path[0] == "version" && path.size() == 2) {
         for (const Value& version : versions_) {
             if (version.text_at("id") == path[1]) return found(version);

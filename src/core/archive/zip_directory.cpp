@@ -37,8 +37,8 @@ struct Place {
 };
 
 /// Where the directory lies by the end record at `at` of the file's tail; nothing when it can't lie there.
-std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start,
-                                    std::size_t at) {
+std::optional<Place> find_directory(int file, std::string_view tail, std::uint64_t tail_start, std::size_t at,
+                                    ZipDirectory::BehindAnother behind_another) {
     std::uint64_t directory_end = tail_start + at;
     zip::Fields end(tail.substr(at));
     end.skip(12); // signature, disks and counts
@@ -68,8 +68,9 @@ std::optional<Place> find_directory(int file, std::string_view tail, std::uint64
     const Place place{directory_end - size, size, directory_end - size - start_in_archive};
     if (size > 0 && !stands_at(read_stretch(file, place.start, 4), 0, zip::directory_entry))
         return std::nullopt;
-    // A ZIP file that was cut off may end with a whole one that it holds.
-    if (place.shift > 0 && stands_at(read_stretch(file, 0, 4), 0, zip::local_header)) return std::nullopt;
+    if (place.shift > 0 && behind_another == ZipDirectory::BehindAnother::refused &&
+        stands_at(read_stretch(file, 0, 4), 0, zip::local_header))
+        return std::nullopt;
     return place;
 }
 
@@ -90,13 +91,14 @@ std::optional<std::size_t> find_end(std::string_view tail) {
     return last;
 }
 
-Place find_directory(int file) {
+Place find_directory(int file, ZipDirectory::BehindAnother behind_another) {
     const std::uint64_t length = file_length(file);
     const std::uint64_t tail_size =
         std::min<std::uint64_t>(length, end_size + longest_comment + locator_size);
     const std::string tail = read_stretch(file, length - tail_size, tail_size);
     const auto end = find_end(tail);
-    const auto place = end ? find_directory(file, tail, length - tail_size, *end) : std::nullopt;
+    const auto place =
+        end ? find_directory(file, tail, length - tail_size, *end, behind_another) : std::nullopt;
     if (!place) throw Error("invalid Zip archive: Could not find central directory end");
     return *place;
 }
@@ -152,8 +154,8 @@ ArchiveEntry ZipEntry::describe() const {
     return entry;
 }
 
-ZipDirectory::ZipDirectory(int file) {
-    const Place place = find_directory(file);
+ZipDirectory::ZipDirectory(int file, BehindAnother behind_another) {
+    const Place place = find_directory(file, behind_another);
     held_ = std::make_shared<std::string>(read_stretch(file, place.start, place.size));
     bytes_ = *held_;
     shift_ = place.shift;

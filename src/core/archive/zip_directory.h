@@ -28,8 +28,12 @@ struct ZipEntry {
 
 class ZipDirectory {
 public:
+    /// Whether an archive may stand behind another one. Java reads such a jar; but a file that was cut off
+    /// may end like that, too, with a jar that it holds.
+    enum class BehindAnother { refused, accepted };
+
     /// Throws when the file has none, or a damaged one.
-    explicit ZipDirectory(int file);
+    explicit ZipDirectory(int file, BehindAnother behind_another = BehindAnother::refused);
     /// A second one, at the first entry, that holds no bytes of its own.
     ZipDirectory another() const;
 

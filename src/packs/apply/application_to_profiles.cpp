@@ -1,7 +1,9 @@
 #include "packs/apply/application.h"
 
+#include "content/room.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 #include "packs/apply/content_plan.h"
 #include "packs/apply/data_plan.h"
 #include "packs/apply/transaction.h"
@@ -37,6 +39,7 @@ public:
         total_ = (2 * planner_.entries().size() + 2) * profile_ids.size() + 1;
         tell(0, "Vorbereiten");
         for (const std::string& id : profile_ids) plan_content(linked_profile(id), stop);
+        look_up_what_comes(stop);
         const std::optional<fs::path> backup = plan_the_rest_and_write(stop);
         if (!backup) return {};
         tell(total_, "Abgeschlossen");
@@ -130,6 +133,37 @@ private:
                                                 " konnte nicht gespeichert werden: " + failed->second);
         }
         return backup;
+    }
+
+    /// What only the platforms know of files that are about to come. Asks nothing when none does.
+    void look_up_what_comes(const std::stop_token& stop) {
+        const ownership::Bringer bringer{launched_id_ ? ownership::Bringer::Kind::pack_at_launch
+                                                      : ownership::Bringer::Kind::pack,
+                                         pack_.record.id};
+        std::set<content::ProjectKey> untitled;
+        for (Planned& planned : planned_) {
+            const ownership::GameFiles files(context_.base, planned.game_dir,
+                                             context_.profiles.playing_in(planned.game_dir));
+            const ownership::IndexEntries index =
+                ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
+                    .load_content_index();
+            for (auto& [path, origin] : planned.content.origins) {
+                const ownership::Wanted file{path, {.sha256 = planned.content.files.at(path)}, origin};
+                const auto known = index.find(path);
+                if (known != index.end() && known->second.projectId == origin.projectId)
+                    origin.title = known->second.title;
+                else if (files.fate_of(bringer, file, stop) == ownership::Fate::comes)
+                    untitled.emplace(origin.source, origin.projectId);
+            }
+        }
+        if (untitled.empty()) return;
+        const auto titles = context_.content.lookup.titles_of(untitled, stop);
+        for (Planned& planned : planned_) {
+            for (auto& [path, origin] : planned.content.origins) {
+                if (const auto title = titles.find({origin.source, origin.projectId}); title != titles.end())
+                    origin.title = title->second;
+            }
+        }
     }
 
     bool is_still_linked() const {

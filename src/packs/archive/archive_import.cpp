@@ -37,7 +37,7 @@ public:
             return archive_.read_all(largest_list);
         };
         if (store_) files_.stored_anew = [&](std::string_view bytes) { store_->add_bytes(bytes, stop_); };
-        return check_portable(json::read_record_text<Portable>(*manifest_), files_);
+        return check_portable(json::read_record_text<Portable>(*manifest_, json::from_a_stranger), files_);
     }
 
 private:

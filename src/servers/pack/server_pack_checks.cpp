@@ -120,9 +120,7 @@ bool is_allowed_pack_path(std::string_view target) {
 
 bool is_safe_mod_file_name(std::string_view name) {
     return name.size() <= 180 && name.ends_with(".jar") && !name.starts_with('.') &&
-           to_lower_ascii(name).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789 ()+-._") ==
-               name.npos &&
-           is_safe_relative_path(name);
+           name.find('/') == name.npos && is_safe_relative_path(name);
 }
 
 bool is_verifiable_checksum(std::string_view hash) {

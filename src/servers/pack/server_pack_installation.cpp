@@ -37,19 +37,20 @@ public:
         const std::string target = pack_file_target(file);
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target),
                        staged = resolve_pack_file_path(staging_.path(), target);
-        if (!is_mod(target) && path_exists(path, Links::followed)) return;
-        const bool stays = sync_.was_loaded(file);
-        if (!stays && !has_hash(staged, file.hash)) throw Error("Vorbereitete Datei wurde geändert");
+        const bool is_there = path_exists(path, Links::followed);
+        // What the pack wants is no change, whoever has brought it since the launch.
+        if (is_there && (!is_mod(target) || has_hash(path, file.hash))) return;
         if (is_mod(target) && !is_as_at_launch(target, path))
             throw Error("Profil wurde während der Vorbereitung verändert; Dateien bleiben erhalten.");
-        if (!stays) add(target, path, FileChange::CopyOf{staged}, file.hash);
+        if (!has_hash(staged, file.hash)) throw Error("Vorbereitete Datei wurde geändert");
+        add(target, path, FileChange::CopyOf{staged}, file.hash);
     }
 
     void add_removal(const PackFile& older) {
         const std::string target = pack_file_target(older);
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target);
         if (!path_exists(path, Links::followed)) return;
-        if (!has_hash(path, older.hash))
+        if (!has_hash(path, older.hash) && !is_of_modpack(path))
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         // A modpack's state may name a mod twice.
         if (removed_.insert(target).second) add(target, path, FileChange::Removal{}, std::nullopt);
@@ -89,6 +90,16 @@ private:
                bridge::compute_file_digests(path, sync_.digests, stop_) == loaded->second;
     }
 
+    /// A launch may have updated a mod that keeps its name: the modpack's state has its present content then.
+    bool is_of_modpack(const fs::path& path) {
+        if (!modpack_)
+            modpack_ =
+                modpacks::load_torvane_pack_state(sync_.game_dir).value_or(modpacks::TorvanePackState());
+        return std::ranges::any_of(modpack_->mods, [&](const content::TorvaneModpackMod& mod) {
+            return mod.fileName == path.filename() && mod.fileHash && has_hash(path, *mod.fileHash);
+        });
+    }
+
     void add(const std::string& target, const fs::path& path, decltype(FileChange::content) content,
              const std::optional<std::string>& hash) {
         changes_.push_back({path, std::move(content), staging_.backup_of(target)});
@@ -98,6 +109,7 @@ private:
     const PackSync& sync_;
     const StagingFolder& staging_;
     const std::stop_token stop_;
+    std::optional<modpacks::TorvanePackState> modpack_;
     std::set<std::string> removed_;
     std::vector<FileChange> changes_;
     std::vector<InstallJournalEntry> journal_; // an entry for each change

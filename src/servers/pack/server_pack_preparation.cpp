@@ -62,10 +62,11 @@ void PackSync::prepare_server_pack(const StagingFolder& staging, http::Web& web,
         const std::string target = pack_file_target(file);
         const fs::path staged = resolve_pack_file_path(staging.path(), target),
                        in_profile = resolve_pack_file_path(game_dir, target);
-        if (!is_mod(target) && path_exists(in_profile, Links::followed)) return 0;
+        const bool is_there = path_exists(in_profile, Links::followed);
+        if (!is_mod(target) && is_there) return 0;
         // A mod that is right already stays where it is.
-        if (was_loaded(file) && bridge::digest_string_matches(
-                                    bridge::compute_file_digests(in_profile, digests, its_stop), file.hash)) {
+        if (is_there && bridge::digest_string_matches(
+                            bridge::compute_file_digests(in_profile, digests, its_stop), file.hash)) {
             return with_text("Pack-Datei fehlt", [&] { return file_state(in_profile).size; });
         }
         with_text("Pack-Verzeichnis fehlt", [&] { create_folders(staged.parent_path()); });

@@ -8,7 +8,6 @@
 #include "content/torvane_records.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
-#include "core/files/same_file.h"
 #include "core/text/text.h"
 
 #include <unistd.h>
@@ -339,8 +338,8 @@ ContentInstallation::Offer ContentInstallation::curseforge_update(const ProfileC
 
 bool ContentInstallation::fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
                                           std::stop_token stop) const {
-    const IndexEntries entries = ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
-    const auto entry = entries.find(index_key("mods", filename));
+    const auto entries = ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
+    const auto entry = entries.find(ownership::index_key("mods", filename));
     if (entry == entries.end()) return false;
     std::optional<Offer> offer = offer_named(entry->second, GameFilter::of(work.profile), stop);
     if (!offer)

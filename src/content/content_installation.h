@@ -8,6 +8,10 @@
 #include "content/torvane_catalog.h"
 #include "profiles/room.h"
 
+namespace ownership {
+struct ContentIndexEntry;
+}
+
 namespace content {
 
 struct ProfileContentItem;
@@ -73,7 +77,7 @@ private:
     Offer modrinth_update(const ProfileContentItem& old, const std::string& version_id,
                           std::stop_token stop) const;
 
-    std::optional<Offer> offer_named(const ContentIndexEntry& entry, const GameFilter& game,
+    std::optional<Offer> offer_named(const ownership::ContentIndexEntry& entry, const GameFilter& game,
                                      std::stop_token stop) const;
 
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,

@@ -2,7 +2,6 @@
 
 #include "core/files/folders.h"
 #include "core/files/names.h"
-#include "core/files/same_file.h"
 #include "core/text/text.h"
 #include "profiles/profiles.h"
 

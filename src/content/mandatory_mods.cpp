@@ -5,7 +5,6 @@
 #include "content/modrinth_records.h"
 #include "content/torvane_records.h"
 #include "core/files/folders.h"
-#include "core/files/same_file.h"
 #include "core/text/text.h"
 
 #include <unistd.h>

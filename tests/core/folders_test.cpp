@@ -1,5 +1,4 @@
 #include "core/files/folders.h"
-#include "core/files/same_file.h"
 
 #include "profiles/profile_fixture.h"
 

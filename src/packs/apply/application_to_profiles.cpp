@@ -117,12 +117,12 @@ private:
     void name_origins(const std::stop_token& stop) {
         std::set<content::ProjectKey> projects;
         for (const Planned& planned : planned_) {
-            for (const content::PackFileOrigin& file : planned.origins)
+            for (const ownership::ContentIndexEntry& file : planned.origins)
                 projects.emplace(file.source, file.projectId);
         }
         const auto titles = context_.content.lookup.titles_of(projects, stop);
         for (Planned& planned : planned_) {
-            for (content::PackFileOrigin& file : planned.origins) {
+            for (ownership::ContentIndexEntry& file : planned.origins) {
                 if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
                     file.title = title->second;
             }

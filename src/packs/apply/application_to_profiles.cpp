@@ -147,14 +147,18 @@ private:
             const ownership::IndexEntries index =
                 ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
                     .load_content_index();
+            bool brings = false;
             for (auto& [path, origin] : planned.content.origins) {
                 const ownership::Wanted file{path, {.sha256 = planned.content.files.at(path)}, origin};
+                const bool comes = files.fate_of(bringer, file, stop) == ownership::Fate::comes;
+                brings = brings || comes;
                 const auto known = index.find(path);
                 if (known != index.end() && known->second.projectId == origin.projectId)
                     origin.title = known->second.title;
-                else if (files.fate_of(bringer, file, stop) == ownership::Fate::comes)
+                else if (comes)
                     untitled.emplace(origin.source, origin.projectId);
             }
+            if (brings) context_.content.lookup.identify_files(planned.game_dir, stop);
         }
         if (untitled.empty()) return;
         const auto titles = context_.content.lookup.titles_of(untitled, stop);

@@ -176,6 +176,30 @@ TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNotUndoneAndComesBackWhenItWasRep
               "Verknüpfter Pfad wird nicht verändert: " + (ben_dir / "mods").string());
 }
 
+TEST_F(PackApplyTest, AnotherVersionIsKnownByItsContentWhateverItIsCalled) {
+    modrinth.add_project("look", "Look", "resourcepack");
+    for (const char* version : {"look-1", "look-2"})
+        publish({.id = version,
+                 .project = "look",
+                 .filename = std::string(version) + ".zip",
+                 .loaders = {"minecraft"}});
+    put_file(anna_dir / "resourcepacks/mine.zip", jar_of("look-1"));
+    add_entry("look", "modrinth", "resourcepack");
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "resourcepacks"), Names{"look-2.zip"});
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(files_below(anna_dir / "resourcepacks"), Names{"mine.zip"});
+}
+
+TEST_F(PackApplyTest, AModsNameMayBeAsLongAsTheDiskTakes) {
+    const std::string name = std::string(251, 'a') + ".jar";
+    publish({.id = "alpha-1", .project = "alpha", .filename = name});
+    add_entry("alpha");
+    EXPECT_EQ(undo(apply()), undone);
+    apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), Names{name});
+}
+
 TEST_F(PackApplyTest, AStoredFileThatIsDamagedIsFetchedAgain) {
     add_mod("alpha");
     apply();
@@ -192,18 +216,21 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     publish({.id = "alpha-1", .project = "alpha", .filename = "alpha-1.jar", .bytes = jar("1")});
     add_entry("alpha");
     add_data("mods/own-1.jar", "own 1", "keep");
+    add_mod("beta");
     put_file(anna_dir / "mods/build.jar", jar("the player's"));
+    put_file(anna_dir / "mods/beta.jar", jar_of("beta-1"));
     const std::string first = apply();
-    const Names with_build{"alpha-1.jar", "build.jar.disabled", "own-1.jar"};
+    const Names with_build{"alpha-1.jar", "beta.jar", "build.jar.disabled", "own-1.jar"};
     EXPECT_EQ(files_below(anna_dir / "mods"), with_build);
 
-    // Each leaves the pack, but a modpack has the same file.
+    // All leave the pack, but Ben's modpack has one of them, and Anna had another before.
     put_file(ben_dir / "modpack_source.json", R"({"managedPaths":["mods/alpha-1.jar"]})");
-    prepare("remove_prepared_mod", {{"key", "modrinth:alpha"}});
+    for (const char* key : {"modrinth:alpha", "modrinth:beta"})
+        prepare("remove_prepared_mod", {{"key", key}});
     prepare("update_pack_data", {{"path", "mods/own-1.jar"}});
     add_data("mods/own-2.jar", "own 2", "keep");
     const std::string second = apply();
-    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"build.jar.disabled", "own-2.jar"}));
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled", "own-2.jar"}));
     EXPECT_EQ(files_below(ben_dir / "mods"), (Names{"alpha-1.jar", "own-2.jar"}));
 
     EXPECT_EQ(undo(second), undone);
@@ -220,9 +247,9 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     EXPECT_EQ(undo_beside("alpha-9.jar"),
               "Anwendung zurückgenommen.\nNicht zurückgeholt, weil eine andere Version da ist:\n" +
                   (anna_dir / "mods/build.jar").string());
-    EXPECT_EQ(files_below(anna_dir / "mods"), Names{"build.jar.disabled"});
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled"}));
     EXPECT_EQ(undo(first), undone);
-    EXPECT_EQ(files_below(anna_dir / "mods"), Names{"build.jar"});
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar"}));
     EXPECT_EQ(files_below(ben_dir / "mods"), Names{"alpha-1.jar"}) << "the modpack's";
 }
 

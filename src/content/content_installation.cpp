@@ -342,8 +342,7 @@ ContentInstallation::Offer ContentInstallation::curseforge_update(const ProfileC
 
 bool ContentInstallation::fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
                                           std::stop_token stop) const {
-    const ownership::IndexEntries entries =
-        ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
+    const auto entries = ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
     const auto entry = entries.find(ownership::index_key("mods", filename));
     if (entry == entries.end()) return false;
     std::optional<Offer> offer = offer_named(entry->second, GameFilter::of(work.profile), stop);

@@ -117,7 +117,14 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                                    const std::set<std::string>& passed_over) const {
     Meeting meeting{.replaced = others_of(wanted, content, stop)};
     std::erase_if(meeting.replaced, [&](const Other& other) { return passed_over.contains(other.path); });
+    const auto is_of_this_pack = [&](const Other& other) {
+        return std::ranges::count(other.owners, Owner{Owner::Kind::pack, bringer.pack_id}) > 0;
+    };
+    // Once the player has let a pack's version take the place of his build, that goes on being updated.
+    const bool has_replaced_builds =
+        bringer.kind == Kind::undo || std::ranges::any_of(meeting.replaced, is_of_this_pack);
     const auto verdict_on = [&](const Other& other) {
+        if (other.is_own_build && !other.is_on() && has_replaced_builds) return Verdict::is_replaced;
         switch (bringer.kind) {
         case Kind::player:
             if (other.has_owner(Owner::Kind::mandatory))

@@ -19,7 +19,7 @@ struct Context {
     const Settings& settings;
     Profiles& profiles;
     const RunningGames& games;
-    const content::Room& content;
+    content::Room& content;
     PackStore& store;
 };
 

@@ -154,6 +154,16 @@ TEST_F(GameFilesTest, ThePlayersOwnBuildIsSwitchedOffAndNeverDeleted) {
     EXPECT_EQ(read_file(dir / "mods/b (2).jar.disabled"), jar("b-own"));
 }
 
+TEST_F(GameFilesTest, ABuildThatWasReplacedHoldsUpNoUpdateAndNoUndo) {
+    put("mods/a-own.jar", "a-own");
+    bring({Kind::pack, "first"}, "mods/a-1.jar", "a-1");
+    record(Owner::Kind::pack, "a-1.jar");
+    EXPECT_EQ(bring({Kind::pack_at_launch, "first"}, "mods/a-2.jar", "a-2"), Fate::comes);
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "a-own.jar.disabled"}));
+    work({Kind::undo, "first"}, {arrival("mods/a-1.jar", "a-1")}, {{"mods/a-2.jar", digests_of(jar("a-2"))}});
+    EXPECT_EQ(mods(), (Names{"a-1.jar", "a-own.jar.disabled"}));
+}
+
 TEST_F(GameFilesTest, WhatWasReplacedDoesNotComeBack) {
     put("mods/a-1.jar", "a-1");
     record(Owner::Kind::modpack, "a-1.jar");

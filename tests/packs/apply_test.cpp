@@ -13,10 +13,12 @@ class PackApplyTest : public PackTest {
 protected:
     fs::path backup_dir(const std::string& id) const { return pack_dir / "backups" / id; }
     Files both() const { return contents_below(data_dir / "profiles"); }
-    /// The same without the index, which no undoing touches.
+    /// The same without what the launcher remembers of the files, which no undoing touches.
     Files both_but_index() const {
         Files files = both();
-        std::erase_if(files, [](const auto& file) { return file.first.ends_with("content-index.json"); });
+        std::erase_if(files, [](const auto& file) {
+            return file.first.ends_with("content-index.json") || file.first.ends_with("replaced-files.json");
+        });
         return files;
     }
 
@@ -143,7 +145,7 @@ TEST_F(PackApplyTest, AnUpdateReplacesThePacksJarAndIsUndoneByteForByte) {
     EXPECT_EQ(undo("latest"), "Ungültige Sicherung");
 }
 
-TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNeitherReplacedNorUndone) {
+TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNotUndoneAndComesBackWhenItWasReplaced) {
     add_mod("alpha");
     apply();
     publish({.id = "alpha-2", .project = "alpha", .filename = "alpha.jar"});
@@ -155,8 +157,6 @@ TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNeitherReplacedNorUndone) {
     }
     put_file(ben_dir / "mods/alpha.jar", "patched");
     const Files before = both();
-    EXPECT_EQ(say("apply_prepared_pack"),
-              "Lokale Mod-Datei weicht ab: mods/alpha.jar. Bitte zuerst sichern oder entfernen.");
     const fs::path copy = backup_dir(backup) / sha256_hex(jar_of("alpha-1"));
     put_file(copy, "damaged");
     EXPECT_EQ(undo(backup), "Beschädigte Sicherung; keine Dateien wiederhergestellt");
@@ -165,11 +165,39 @@ TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNeitherReplacedNorUndone) {
     EXPECT_EQ(undo(backup), left_as_they_are({ben_dir / "mods/alpha.jar"}));
     EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), "patched");
     EXPECT_EQ(read_file(anna_dir / "mods/alpha.jar"), jar_of("alpha-1"));
+    const std::string next = apply();
+    EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), jar_of("alpha-2"));
+    EXPECT_EQ(undo(next), undone);
+    EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), "patched");
 
     fs::rename(ben_dir / "mods", folder / "elsewhere");
     fs::create_directory_symlink(folder / "elsewhere", ben_dir / "mods");
     EXPECT_EQ(say("apply_prepared_pack"),
               "Verknüpfter Pfad wird nicht verändert: " + (ben_dir / "mods").string());
+}
+
+TEST_F(PackApplyTest, AnotherVersionIsKnownByItsContentWhateverItIsCalled) {
+    modrinth.add_project("look", "Look", "resourcepack");
+    for (const char* version : {"look-1", "look-2"})
+        publish({.id = version,
+                 .project = "look",
+                 .filename = std::string(version) + ".zip",
+                 .loaders = {"minecraft"}});
+    put_file(anna_dir / "resourcepacks/mine.zip", jar_of("look-1"));
+    add_entry("look", "modrinth", "resourcepack");
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "resourcepacks"), Names{"look-2.zip"});
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(files_below(anna_dir / "resourcepacks"), Names{"mine.zip"});
+}
+
+TEST_F(PackApplyTest, AModsNameMayBeAsLongAsTheDiskTakes) {
+    const std::string name = std::string(251, 'a') + ".jar";
+    publish({.id = "alpha-1", .project = "alpha", .filename = name});
+    add_entry("alpha");
+    EXPECT_EQ(undo(apply()), undone);
+    apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), Names{name});
 }
 
 TEST_F(PackApplyTest, AStoredFileThatIsDamagedIsFetchedAgain) {
@@ -179,6 +207,50 @@ TEST_F(PackApplyTest, AStoredFileThatIsDamagedIsFetchedAgain) {
     fs::remove(ben_dir / "mods/alpha.jar");
     apply();
     EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), jar_of("alpha-1"));
+}
+
+TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"alpha"})"}, {"version", version}});
+    };
+    publish({.id = "alpha-1", .project = "alpha", .filename = "alpha-1.jar", .bytes = jar("1")});
+    add_entry("alpha");
+    add_data("mods/own-1.jar", "own 1", "keep");
+    add_mod("beta");
+    put_file(anna_dir / "mods/build.jar", jar("the player's"));
+    put_file(anna_dir / "mods/beta.jar", jar_of("beta-1"));
+    const std::string first = apply();
+    const Names with_build{"alpha-1.jar", "beta.jar", "build.jar.disabled", "own-1.jar"};
+    EXPECT_EQ(files_below(anna_dir / "mods"), with_build);
+
+    // All leave the pack, but Ben's modpack has one of them, and Anna had another before.
+    put_file(ben_dir / "modpack_source.json", R"({"managedPaths":["mods/alpha-1.jar"]})");
+    for (const char* key : {"modrinth:alpha", "modrinth:beta"})
+        prepare("remove_prepared_mod", {{"key", key}});
+    prepare("update_pack_data", {{"path", "mods/own-1.jar"}});
+    add_data("mods/own-2.jar", "own 2", "keep");
+    const std::string second = apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled", "own-2.jar"}));
+    EXPECT_EQ(files_below(ben_dir / "mods"), (Names{"alpha-1.jar", "own-2.jar"}));
+
+    EXPECT_EQ(undo(second), undone);
+    EXPECT_EQ(files_below(anna_dir / "mods"), with_build);
+
+    // While another version is there, the player's build stays switched off.
+    const auto undo_beside = [&](const char* name) {
+        const fs::path other = anna_dir / "mods" / name;
+        put_file(other, jar("9"));
+        const std::string answer = undo(first);
+        fs::remove(other);
+        return answer;
+    };
+    EXPECT_EQ(undo_beside("alpha-9.jar"),
+              "Anwendung zurückgenommen.\nNicht zurückgeholt, weil eine andere Version da ist:\n" +
+                  (anna_dir / "mods/build.jar").string());
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled"}));
+    EXPECT_EQ(undo(first), undone);
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar"}));
+    EXPECT_EQ(files_below(ben_dir / "mods"), Names{"alpha-1.jar"}) << "the modpack's";
 }
 
 TEST_F(PackApplyTest, AFailureInTheSecondProfileLeavesBothAsTheyWere) {
@@ -365,10 +437,11 @@ TEST_F(PackApplyTest, AFreeDirectoryIsPreviewedAppliedAndUndone) {
 
     const std::string answer = to_directory({});
     EXPECT_THAT(answer, StartsWith(notes + "Angewendet. Sicherung: " + (pack_dir / "backups").string()));
-    EXPECT_EQ(files_below(directory),
-              (Names{".torvane-pack-" + pack + ".json", "config/a.toml", "mods/alpha.jar", "servers.dat"}));
+    const std::string index = ".torvane/content-index.json";
+    EXPECT_EQ(files_below(directory), (Names{".torvane-pack-" + pack + ".json", index, "config/a.toml",
+                                             "mods/alpha.jar", "servers.dat"}));
     EXPECT_EQ(undo(answer.substr(answer.size() - 36)), undone);
-    EXPECT_EQ(files_below(directory), Names{});
+    EXPECT_EQ(files_below(directory), Names{index});
 
     to_directory({});
     prepare("update_pack_data", {{"path", "servers.dat"}});

@@ -70,16 +70,19 @@ TEST_F(PackCompareTest, ModsThatDifferComeFirst) {
     put_file(ben_dir / "mods/zeta-fabric-0.5.9.jar.disabled");
     for (const fs::path& dir : {anna_dir, ben_dir}) {
         put_file(dir / "mods/x.jar");
+        put_file(dir / (dir == anna_dir ? "mods/y.jar" : "mods/y.jar.disabled"));
         put_file(dir / ".torvane/content-index.json",
                  R"([{"filename":"x.jar","folder":"mods","source":"modrinth",
-            "projectId":"P","title":"Beta","contentType":"mod"}])");
+            "projectId":"P","title":"Beta","contentType":"mod"},
+            {"filename":"y.jar","folder":"mods","source":"modrinth",
+            "projectId":"Q","title":"Gamma","contentType":"mod"}])");
     }
     prepare("set_sync_pack_mod_policy", {{"key", "alpha"}, {"mode", "disabled"}});
     const Value drift = *prepare("preview_sync_pack").find("modDrift");
-    EXPECT_EQ(each(drift, "key"), (Names{"zeta", "alpha", "modrinth:P"}));
-    EXPECT_EQ(each(drift, "displayName"), (Names{"zeta", "alpha", "Beta"}));
-    EXPECT_EQ(each(drift, "policy"), (Names{"latest", "disabled", "latest"}));
-    const Value& zeta = drift.get<Array>()->front();
+    EXPECT_EQ(each(drift, "key"), (Names{"modrinth:Q", "zeta", "alpha", "modrinth:P"}));
+    EXPECT_EQ(each(drift, "displayName"), (Names{"Gamma", "zeta", "alpha", "Beta"}));
+    EXPECT_EQ(each(drift, "policy"), (Names{"latest", "latest", "disabled", "latest"}));
+    const Value& zeta = drift.get<Array>()->at(1);
     EXPECT_EQ(*zeta.find("inSync"), false);
     EXPECT_EQ(*zeta.find("presence")->get<Array>()->back().find("enabled"), false);
 

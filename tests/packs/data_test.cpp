@@ -44,6 +44,33 @@ TEST_F(PackDataTest, AProfilesFilesAreStoredAndItsProjectsAreNamed) {
     EXPECT_EQ(call("scan_pack_source", {{"profileId", anna}}), "Profil zuerst beenden");
 }
 
+TEST_F(PackDataTest, AnEditedResourcePackEntersAsAFile) {
+    publish({.id = "L", .project = "look", .filename = "look.zip", .loaders = {"minecraft"}});
+    curseforge.add_file({.id = 42, .project = 7, .filename = "seven.zip"});
+    const auto origin = [](const char* name, const char* source, const char* project) {
+        return Object{{"filename", name}, {"folder", "resourcepacks"},
+                      {"source", source}, {"projectId", project},
+                      {"title", name},    {"contentType", "resourcepack"}};
+    };
+    put_file(anna_dir / ".torvane/content-index.json",
+             json::write_compact_json(
+                 Array{origin("look.zip", "modrinth", "look"), origin("seven.zip", "curseforge", "7")}));
+    const Array paths{"resourcepacks/look.zip", "resourcepacks/seven.zip"};
+    const auto add = [&] {
+        return each(*prepare("add_pack_data", {{"profileId", anna}, {"paths", paths}}).find("entries"),
+                    "path");
+    };
+    put_file(anna_dir / "resourcepacks/look.zip", jar_of("L"));
+    put_file(anna_dir / "resourcepacks/seven.zip", jar_of("42"));
+    EXPECT_EQ(add(), Names{});
+    EXPECT_EQ(each(*on_pack("get_prepared_pack").find("mods"), "key"),
+              (Names{"modrinth:look", "curseforge:7"}));
+
+    for (const char* name : {"look.zip", "seven.zip"})
+        put_file(anna_dir / "resourcepacks" / name, jar_of("edited"));
+    EXPECT_EQ(add(), (Names{"resourcepacks/look.zip", "resourcepacks/seven.zip"}));
+}
+
 TEST_F(PackDataTest, OneBadFileKeepsAllOut) {
     put_file(anna_dir / "a.txt");
     put_file(anna_dir / "config/torvane_core/preferences.json", R"({"token":1})");

@@ -66,6 +66,25 @@ TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
 }
 
+TEST_F(PackLaunchTest, AtALaunchThePlayersOwnVersionStandsForThePacks) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"alpha"})"}, {"version", version}});
+    };
+    publish({.id = "alpha-2", .project = "alpha", .filename = "alpha-2.jar", .bytes = jar("2")});
+    put_file(cleo_dir / "mods/build.jar", jar("the player's"));
+    const packs::Context& context = launcher().rooms().packs.context;
+    Names stored;
+    for (int launch = 0; launch < 2; ++launch) {
+        packs::apply_prepared_packs_on_launch(context, cleo,
+                                              std::make_shared<packs::Platforms>(context.content), {});
+        EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"build.jar"});
+        if (launch > 0) {
+            EXPECT_EQ(files_below(pack_dir), stored) << "the second changes nothing";
+        }
+        stored = files_below(pack_dir);
+    }
+}
+
 TEST_F(PackLaunchTest, OutfitsAreLeftOutWhileAnotherGameRuns) {
     const fs::path outfits =
         fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";

@@ -70,7 +70,7 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     const CannotMerge refuse = refuse_to_merge(pack.folder, to_valid_utf8(game_dir.native()), game);
     const auto complete_plan = [&] {
         ProfileApplyPlan plan = begin_plan(pack.folder, game_dir, ownership_file(game_dir, pack_id));
-        plan.files = content.files_for(plan);
+        content.add_to(plan);
         narrator.add(plan_pack_data_entries(context, pack.folder, pack.folder.load_data_manifest().entries,
                                             game, plan, refuse, stop));
         narrator.add(leave_changed_templates(context, planner.entries(), plan, stop));
@@ -91,12 +91,15 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
     const PackLinksLock links = context.store.lock_links(pack_id, stop);
     context.store.find(pack_id); // nobody could undo what a deleted pack has written
+    finish_earlier_changes(context, game_dirs, turns);
     std::vector<ProfileApplyPlan> plans = {complete_plan()};
     if (outfits) {
         if (const auto again = plan_outfits_beside(context, pack, game_dir, stop)) plans.push_back(*again);
     }
-    const fs::path backup = apply_pack_files_to_profiles(context, pack.folder, plans, stop);
-    narrator.notes.push_back("Angewendet. Sicherung: " + to_valid_utf8(backup.native()));
+    std::map<fs::path, std::string> not_indexed; // there is no list that would miss them
+    const auto backup =
+        apply_pack_files_to_profiles(context, pack, plans, turns, Occasion::by_the_player, not_indexed, stop);
+    narrator.notes.push_back("Angewendet. Sicherung: " + to_valid_utf8(backup.value().native()));
     return join(narrator.notes, "\n");
 }
 

@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 #include "packs/apply/content_plan.h"
 #include "packs/apply/data_plan.h"
 #include "packs/apply/transaction.h"
@@ -38,6 +39,7 @@ public:
         total_ = (2 * planner_.entries().size() + 2) * profile_ids.size() + 1;
         tell(0, "Vorbereiten");
         for (const std::string& id : profile_ids) plan_content(linked_profile(id), stop);
+        look_up_what_comes(stop);
         const std::optional<fs::path> backup = plan_the_rest_and_write(stop);
         if (!backup) return {};
         tell(total_, "Abgeschlossen");
@@ -79,7 +81,7 @@ private:
     void plan_data(Planned& planned, const std::stop_token& stop) {
         ProfileApplyPlan& plan = planned.plan;
         plan = begin_plan(pack_.folder, planned.game_dir, ownership_file(planned.game_dir, pack_.record.id));
-        plan.files = planned.content.files_for(plan);
+        planned.content.add_to(plan);
         Notes& notes = notes_[planned.notes];
         const Game game = game_of(planned.profile);
         const CannotMerge cannot_merge = launched_id_
@@ -104,7 +106,8 @@ private:
         for (const Planned& planned : planned_) game_dirs.push_back(planned.game_dir);
         const std::optional<ProfileApplyPlan> outfits =
             plan_shared_outfits(context_, pack_, launched_id_, stop);
-        const bool has_outfits = outfits && (!launched_id_ || changes_anything(context_, *outfits, stop));
+        const bool has_outfits = outfits && (!launched_id_ || outfits->recorded != outfits->files ||
+                                             outfits->owned != outfits->files);
         if (has_outfits) game_dirs.push_back(outfits->game);
 
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
@@ -114,35 +117,55 @@ private:
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         }
         for (const Planned& planned : planned_) check_profile(planned);
+        finish_earlier_changes(context_, game_dirs, turns);
         for (Planned& planned : planned_) plan_data(planned, stop);
         if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
 
-        const std::vector<ProfileApplyPlan> plans = all_plans();
-        const auto changes = [&](const ProfileApplyPlan& plan) {
-            return changes_anything(context_, plan, stop);
-        };
-        if (launched_id_ && std::ranges::none_of(plans, changes)) return std::nullopt;
-
         tell(total_ - 1, "Sichern und anwenden");
-        name_origins(stop);
-        const fs::path backup = apply_pack_files_to_profiles(context_, pack_.folder, plans, stop);
+        std::map<fs::path, std::string> not_indexed;
+        const std::optional<fs::path> backup = apply_pack_files_to_profiles(
+            context_, pack_, all_plans(), turns, launched_id_ ? Occasion::launch : Occasion::by_the_player,
+            not_indexed, stop);
         std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
-        for (const Planned& planned : planned_) record_origins(planned);
+        for (const Planned& planned : planned_) {
+            if (const auto failed = not_indexed.find(planned.game_dir); failed != not_indexed.end())
+                notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
+                                                " konnte nicht gespeichert werden: " + failed->second);
+        }
         return backup;
     }
 
-    /// The plan knows what the releases are called, and the list shows the projects' titles.
-    void name_origins(const std::stop_token& stop) {
-        std::set<content::ProjectKey> projects;
-        for (const Planned& planned : planned_) {
-            for (const auto& file : planned.content.origins)
-                projects.emplace(file.source, file.projectId);
-        }
-        const auto titles = context_.content.lookup.titles_of(projects, stop);
+    /// What only the platforms know of files that are about to come. Asks nothing when none does.
+    void look_up_what_comes(const std::stop_token& stop) {
+        const ownership::Bringer bringer{launched_id_ ? ownership::Bringer::Kind::pack_at_launch
+                                                      : ownership::Bringer::Kind::pack,
+                                         pack_.record.id};
+        std::set<content::ProjectKey> untitled;
         for (Planned& planned : planned_) {
-            for (auto& file : planned.content.origins) {
-                if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
-                    file.title = title->second;
+            const ownership::GameFiles files(context_.base, planned.game_dir,
+                                             context_.profiles.playing_in(planned.game_dir));
+            const ownership::IndexEntries index =
+                ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
+                    .load_content_index();
+            bool brings = false;
+            for (auto& [path, origin] : planned.content.origins) {
+                const ownership::Wanted file{path, {.sha256 = planned.content.files.at(path)}, origin};
+                const bool comes = files.fate_of(bringer, file, stop) == ownership::Fate::comes;
+                brings = brings || comes;
+                const auto known = index.find(path);
+                if (known != index.end() && known->second.projectId == origin.projectId)
+                    origin.title = known->second.title;
+                else if (comes)
+                    untitled.emplace(origin.source, origin.projectId);
+            }
+            if (brings) context_.content.lookup.identify_files(planned.game_dir, stop);
+        }
+        if (untitled.empty()) return;
+        const auto titles = context_.content.lookup.titles_of(untitled, stop);
+        for (Planned& planned : planned_) {
+            for (auto& [path, origin] : planned.content.origins) {
+                if (const auto title = titles.find({origin.source, origin.projectId}); title != titles.end())
+                    origin.title = title->second;
             }
         }
     }
@@ -162,17 +185,6 @@ private:
             throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         if (const auto name = find_playing_in(context_, {planned.game_dir}, launched_id_))
             fail_playing(*name);
-    }
-
-    void record_origins(const Planned& planned) {
-        if (planned.content.origins.empty()) return;
-        try {
-            ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
-                .record_content_index_entries(planned.content.origins);
-        } catch (const Error& error) {
-            notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
-                                            " konnte nicht gespeichert werden: " + error.what());
-        }
     }
 
     static void add(Notes& notes, const Notes& more) { notes.insert(notes.end(), more.begin(), more.end()); }

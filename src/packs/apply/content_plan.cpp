@@ -70,14 +70,14 @@ private:
             throw Error(narrator_.text_of(Fault::two_files, path));
         plan_.files[path] = file.hash;
         if (file.source != "legacy")
-            plan_.origins.push_back({file.file_name,
-                                     content_type_folder(file.content_type),
-                                     file.source,
-                                     file.project_id,
-                                     file.title,
-                                     {},
-                                     {},
-                                     file.content_type});
+            plan_.origins[path] = {file.file_name,
+                                   content_type_folder(file.content_type),
+                                   file.source,
+                                   file.project_id,
+                                   file.title,
+                                   {},
+                                   {},
+                                   file.content_type};
     }
 
     ContentPlan plan_;
@@ -89,15 +89,13 @@ private:
 
 } // namespace
 
-PackFileHashes ContentPlan::files_for(const ProfileApplyPlan& plan) const {
-    PackFileHashes all = files;
+void ContentPlan::add_to(ProfileApplyPlan& plan) const {
+    plan.files = files;
+    plan.origins = origins;
     for (const auto& [path, hash] : last_files) {
         const auto placed = plan.recorded.find(path);
-        if (placed != plan.recorded.end() && placed->second == hash &&
-            path_exists(plan.game / path, Links::followed))
-            all[path] = hash;
+        if (placed != plan.recorded.end() && placed->second == hash) plan.files[path] = hash;
     }
-    return all;
 }
 
 ContentPlanner::ContentPlanner(const Context& context, const OpenPack& pack, Platforms& platforms)

@@ -3,7 +3,6 @@
 // directories go the same way and differ in how it is told.
 #pragma once
 
-#include "ownership/content_index.h"
 #include "packs/apply/plan.h"
 #include "packs/resolve/entry_files.h"
 #include "packs/store/pack_store.h"
@@ -45,10 +44,10 @@ struct ContentPlan {
     PackFileHashes files;
     /// Of entries that have no release any more. What the pack has placed of these stays.
     PackFileHashes last_files;
-    std::vector<ownership::ContentIndexEntry> origins; // for the content index
+    Origins origins;
 
-    /// All files for a directory, as its plan was begun.
-    PackFileHashes files_for(const ProfileApplyPlan& plan) const;
+    /// Adds all files to a plan that was just begun.
+    void add_to(ProfileApplyPlan& plan) const;
 };
 
 /// Serves all directories of one application, so that nothing is asked for or fetched twice.

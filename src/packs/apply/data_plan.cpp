@@ -65,9 +65,17 @@ struct Decision {
     std::optional<std::string> cannot_merge = {}; // why
 };
 
+/// A mod, resource pack or shader pack of the pack's own is updated as long as nobody has changed it.
+bool is_still_the_packs(const Context& context, const ProfileApplyPlan& plan, const std::string& path,
+                        const std::stop_token& stop) {
+    const auto recorded = plan.recorded.find(path);
+    return is_content_path(path) && recorded != plan.recorded.end() &&
+           digest_capped(context.base.digests, plan.game / path, stop).sha256 == recorded->second;
+}
+
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
-                const fs::path& game_dir, const PresentWorlds& worlds, const std::stop_token& stop) {
-    const fs::path target = game_dir / entry.path, stored = store.path_of(entry.hash);
+                const ProfileApplyPlan& plan, const PresentWorlds& worlds, const std::stop_token& stop) {
+    const fs::path target = plan.game / entry.path, stored = store.path_of(entry.hash);
     context.base.folders.ensure_path_not_linked(target);
     if (const Digests found = digest_capped(context.base.digests, stored, stop);
         found.sha256 != entry.hash || found.size != entry.size) {
@@ -79,7 +87,8 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
 
     const bool exists = path_exists(target, Links::followed);
     const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
-    if (worlds.kept.contains(world) || (exists && strategy == "keep")) return {{}, {}, kept_note(entry.path)};
+    const bool keeps = strategy == "keep" && exists && !is_still_the_packs(context, plan, entry.path, stop);
+    if (keeps || worlds.kept.contains(world)) return {{}, {}, kept_note(entry.path)};
 
     const bool is_options = entry.path == "options.txt",
                same_version = entry.gameVersion == game.game_version;
@@ -142,7 +151,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
     for (const auto& [path, hash] : worlds.replaced) plan.owned[path] = hash;
     const WorkAhead<Decision> decisions(
         entries.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
-            return decide(context, folder.files, entries[index], game, plan.game, worlds, inner);
+            return decide(context, folder.files, entries[index], game, plan, worlds, inner);
         });
 
     Notes notes;

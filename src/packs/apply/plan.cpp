@@ -1,6 +1,7 @@
 #include "packs/apply/plan.h"
 
 #include "core/files/folders.h"
+#include "ownership/game_files.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "profiles/profiles.h"
@@ -21,6 +22,11 @@ ProfileApplyPlan begin_plan(const PackFolder& folder, const fs::path& game_dir, 
         return json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
     });
     return plan;
+}
+
+void finish_earlier_changes(const Context& context, const std::vector<fs::path>& game_dirs,
+                            const OneAtATime::Turn& turns) {
+    for (const fs::path& game_dir : game_dirs) ownership::GameFiles(context.base, game_dir, {}, turns);
 }
 
 std::optional<std::string> find_playing_in(const Context& context, const std::vector<fs::path>& game_dirs,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/tasks/one_at_a_time.h"
+#include "ownership/content_index.h"
 #include "packs/context.h"
 #include "packs/store/pack_folder.h"
 
@@ -17,12 +18,16 @@ namespace packs {
 /// SHA-256 by path in a game directory. An ownership file holds this of all that its pack has placed.
 using PackFileHashes = std::map<std::string, std::string>;
 
+/// Where files came from, by path in a game directory.
+using Origins = std::map<std::string, ownership::ContentIndexEntry>;
+
 struct ProfileApplyPlan {
     std::filesystem::path game;
     std::filesystem::path ownership;
     PackFileHashes recorded; // what the ownership file says
     PackFileHashes owned;    // what may be replaced or removed, as long as it still has this content
     PackFileHashes files;    // what is to lie there afterwards; the contents are in the pack's store
+    Origins origins = {};    // of those that a platform or the maker offers
 };
 
 /// In the main game directory; the pack's id and ".json" follow.
@@ -32,6 +37,10 @@ std::filesystem::path ownership_file(const std::filesystem::path& game_dir, cons
 /// A plan without files yet, which owns what the ownership file says.
 ProfileApplyPlan begin_plan(const PackFolder& folder, const std::filesystem::path& game_dir,
                             const std::filesystem::path& ownership);
+
+/// What a killed launcher had begun in these directories is done before they are looked at.
+void finish_earlier_changes(const Context& context, const std::vector<std::filesystem::path>& game_dirs,
+                            const OneAtATime::Turn& turns);
 
 /// The name of a profile whose game runs or starts in one of these directories.
 /// The one whose launch this is doesn't count.

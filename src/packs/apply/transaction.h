@@ -2,13 +2,13 @@
 // that is needed to undo it.
 #pragma once
 
-#include "core/files/file_transaction.h"
 #include "packs/apply/backup.h"
+#include "packs/store/pack_store.h"
 
 namespace packs {
 
-/// Refuses a path that no pack may hold, and one with a link on its way. In a world any file may lie: it goes
-/// whole when the pack's takes its place.
+/// Refuses a path that no pack may hold, and one with a link on its way. Where other files than a pack's may
+/// be replaced, among the mods and in worlds, each that stays in its folder is allowed.
 TargetState state_of_target(const Context& context, const std::filesystem::path& game_dir,
                             const std::string& path, std::stop_token stop);
 /// Of all paths that the given states name.
@@ -19,31 +19,18 @@ TargetStates states_of(const Context& context, const std::filesystem::path& game
 /// there is no file, or the one that the pack placed, or the new one.
 bool may_replace(const ProfileApplyPlan& plan, const std::string& path, const TargetState& state);
 
-/// The states of all the plan's paths. Throws unless each may be replaced.
-TargetStates check_profile_targets(const Context& context, const ProfileApplyPlan& plan,
-                                   std::stop_token stop);
+/// Throws unless each of the plan's files may be replaced. What mods, resource packs and shader packs meet is
+/// not decided here.
+void check_profile_targets(const Context& context, const ProfileApplyPlan& plan, std::stop_token stop);
 
-bool changes_anything(const Context& context, const ProfileApplyPlan& plan, std::stop_token stop);
+enum class Occasion { by_the_player, launch };
 
-/// Gives the backup's folder. The caller holds the turns of the plans' directories.
-std::filesystem::path apply_pack_files_to_profiles(const Context& context, const PackFolder& folder,
-                                                   const std::vector<ProfileApplyPlan>& plans,
-                                                   std::stop_token stop);
-
-/// The changes that take game directories from one state to another. What is as it should be is left alone.
-class Changes {
-public:
-    /// Each content lies in `contents` under its hash.
-    explicit Changes(std::filesystem::path contents) : contents_(std::move(contents)) {}
-
-    void add_files(const std::filesystem::path& game_dir, const TargetStates& current,
-                   const TargetStates& wanted);
-    void add(FileChange change) { changes_.push_back(std::move(change)); }
-    void make(FileDigests& digests, std::stop_token stop) const;
-
-private:
-    const std::filesystem::path contents_;
-    std::vector<FileChange> changes_;
-};
+/// Gives the backup's folder; nothing when a launch finds all in place. What the content index couldn't be
+/// told is added to the notes, by the plan's game directory.
+std::optional<std::filesystem::path>
+apply_pack_files_to_profiles(const Context& context, const OpenPack& pack,
+                             const std::vector<ProfileApplyPlan>& plans, const OneAtATime::Turn& turns,
+                             Occasion occasion, std::map<std::filesystem::path, std::string>& not_indexed,
+                             std::stop_token stop);
 
 } // namespace packs

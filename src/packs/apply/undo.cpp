@@ -2,12 +2,14 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 #include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/data/data_paths.h"
-#include "packs/store/pack_store.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
+
+#include <list>
 
 namespace fs = std::filesystem;
 
@@ -16,52 +18,110 @@ namespace {
 
 using Lines = std::vector<std::string>;
 
+std::string line_of(const fs::path& path) { return to_valid_utf8(path.native()); }
+
 /// What becomes of one game directory.
 class Reversal {
 public:
-    Reversal(const Context& context, const UndoTarget& target, const std::stop_token& stop)
-        : target_(target), current_(states_of(context, target.game, target.before, stop)), wanted_(current_) {
+    Reversal(const Context& context, const OpenPack& pack, const fs::path& backup, const UndoTarget& target,
+             const OneAtATime::Turn& turns, const std::stop_token& stop)
+        : context_(context), target_(target), backup_(backup),
+          files_(context.base, target.game, context.profiles.playing_in(target.game), turns),
+          undo_{ownership::Bringer::Kind::undo, pack.record.id},
+          current_(states_of(context, target.game, target.before, stop)) {
         for (const auto& [path, before] : target.before) {
-            const TargetState& state = current_.at(path);
-            const auto after = target.after.find(path);
+            remove_left_beside(target.game / path);
+            const TargetState state = state_of(path, stop);
             if (state == before) continue;
-            if (after != target.after.end() && state == after->second)
-                wanted_[path] = before;
+            if (state == after(path))
+                returning_.insert(path);
             else if (path == "options.txt" && state && before)
                 // The game writes it at every start. What it says now is kept in the backup.
-                wanted_[path] = before, replaced_options_ = state;
+                returning_.insert(path), replaced_options_ = state;
             else
                 changed_.insert(path);
         }
         for (const std::string& world : worlds()) {
             if (!has_changed(world, stop)) continue;
-            std::erase_if(changed_, [&](const std::string& path) { return path.starts_with(world); });
+            const auto is_inside = [&](const std::string& path) { return path.starts_with(world); };
+            std::erase_if(changed_, is_inside);
+            std::erase_if(returning_, is_inside);
             changed_.insert(world);
-            for (auto& [path, state] : wanted_) {
-                if (path.starts_with(world)) state = current_.at(path);
-            }
         }
+        check_copies(stop);
     }
 
-    const UndoTarget& target() const { return target_; }
-    const TargetStates& current() const { return current_; }
-    const TargetStates& wanted() const { return wanted_; }
+    /// For ownership::carry_out.
+    ownership::Change& plan(const std::stop_token& stop) {
+        const ownership::IndexEntries index =
+            ownership::ContentIndex(target_.game, context_.base.clock, context_.base.log)
+                .load_content_index();
+        std::vector<ownership::Arrival> arrivals;
+        std::vector<ownership::Departure> departures;
+        std::vector<FileChange> of_worlds;
+        for (const std::string& path : returning_) {
+            const TargetState &before = target_.before.at(path), placed = after(path);
+            if (!before && !world_of(path).empty())
+                of_worlds.push_back({target_.game / path, FileChange::Removal{}});
+            else if (placed)
+                departures.push_back({path, {.sha256 = *placed}});
+            if (!before) continue;
+            ownership::Wanted file{path, {.sha256 = *before}, {}};
+            const auto entry = index.find(std::string(ownership::without_disabled(path)));
+            if (entry != index.end()) file.origin = entry->second;
+            arrivals.push_back({file, FileChange::CopyOf{backup_ / *before}});
+        }
+        change_ = files_.plan(undo_, arrivals, departures, stop);
+        for (std::size_t place = 0; place < arrivals.size(); ++place) {
+            if (change_->fates[place] != ownership::Fate::place_taken) continue;
+            displaced_.push_back(line_of(target_.game / arrivals[place].path));
+            keep_switched_off(arrivals[place].digests.sha256);
+        }
+        change_->files.insert(change_->files.end(), of_worlds.begin(), of_worlds.end());
+        FileChange record{target_.ownership, FileChange::Removal{}};
+        if (const auto& bytes = target_.previous_ownership)
+            record.content = FileChange::Bytes{{bytes->begin(), bytes->end()}};
+        change_->files.push_back(std::move(record));
+        return *change_;
+    }
+
     const TargetState& replaced_options() const { return replaced_options_; }
-
-    Lines left_as_they_are() const {
-        Lines paths;
-        for (const std::string& path : changed_)
-            paths.push_back(to_valid_utf8((target_.game / path).native()));
-        return paths;
+    fs::path options_file() const { return target_.game / "options.txt"; }
+    Lines changed_since() const {
+        Lines lines;
+        for (const std::string& path : changed_) lines.push_back(line_of(target_.game / path));
+        return lines;
     }
+    const Lines& displaced() const { return displaced_; }
 
 private:
+    TargetState after(const std::string& path) const {
+        const auto state = target_.after.find(path);
+        return state == target_.after.end() ? TargetState() : state->second;
+    }
+
+    /// A mod that was switched off since is still the one that the application has placed.
+    TargetState state_of(const std::string& path, const std::stop_token& stop) const {
+        const TargetState& state = current_.at(path);
+        if (state || !after(path) || !is_content_path(path)) return state;
+        return state_of_target(context_, target_.game, path + std::string(ownership::disabled_ending), stop);
+    }
+
+    /// The player's own build, which the application had only switched off, and which can't be switched on
+    /// now.
+    void keep_switched_off(const std::string& hash) {
+        std::erase_if(change_->files, [&](const FileChange& file) {
+            const std::string path = file.target.lexically_relative(target_.game);
+            return std::holds_alternative<FileChange::Removal>(file.content) && returning_.contains(path) &&
+                   after(path) == hash;
+        });
+    }
+
     /// Those that something would be done to.
     std::set<std::string> worlds() const {
         std::set<std::string> worlds;
-        for (const auto& [path, state] : target_.before) {
-            if (wanted_.at(path) != current_.at(path) || changed_.contains(path))
-                worlds.insert(world_of(path));
+        for (const auto* paths : {&returning_, &changed_}) {
+            for (const std::string& path : *paths) worlds.insert(world_of(path));
         }
         worlds.erase("");
         return worlds;
@@ -78,21 +138,30 @@ private:
         });
     }
 
+    void check_copies(const std::stop_token& stop) const {
+        for (const std::string& path : returning_) {
+            const TargetState& hash = target_.before.at(path);
+            if (hash && (!is_sha256_hex(*hash) ||
+                         digest_capped(context_.base.digests, backup_ / *hash, stop).sha256 != *hash))
+                throw Error("Beschädigte Sicherung; keine Dateien wiederhergestellt");
+        }
+    }
+
+    const Context& context_;
     const UndoTarget& target_;
+    const fs::path& backup_;
+    ownership::GameFiles files_; // first of all finishes what a killed launcher had begun
+    const ownership::Bringer undo_;
     const TargetStates current_;
-    TargetStates wanted_;
-    std::set<std::string> changed_; // paths, and worlds that end with "/"
+    std::set<std::string> returning_; // paths that get their earlier state back
+    std::set<std::string> changed_;   // paths, and worlds that end with "/"
     TargetState replaced_options_;
+    std::optional<ownership::Change> change_;
+    Lines displaced_;
 };
 
-void check_copies(const Context& context, const Reversal& reversal, const fs::path& backup,
-                  const std::stop_token& stop) {
-    for (const auto& [path, hash] : reversal.wanted()) {
-        if (!hash || hash == reversal.current().at(path)) continue;
-        if (!is_sha256_hex(*hash) ||
-            digest_capped(context.base.digests, backup / *hash, stop).sha256 != *hash)
-            throw Error("Beschädigte Sicherung; keine Dateien wiederhergestellt");
-    }
+void add(Lines& lines, const std::string& heading, const Lines& more) {
+    if (!more.empty()) lines.push_back(heading + "\n" + join(more, "\n"));
 }
 
 } // namespace
@@ -107,8 +176,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
     Lines notes;
     std::erase_if(undo.targets, [&](const UndoTarget& target) {
         if (is_folder(target.game)) return false;
-        notes.push_back("Übersprungen, weil es den Ordner nicht mehr gibt: " +
-                        to_valid_utf8(target.game.native()));
+        notes.push_back("Übersprungen, weil es den Ordner nicht mehr gibt: " + line_of(target.game));
         return true;
     });
     std::vector<fs::path> game_dirs;
@@ -117,37 +185,30 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
         throw Error("Bitte zuerst die neuere Anwendung " + *newer + " zurücknehmen.");
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
 
-    std::vector<Reversal> reversals;
+    std::list<Reversal> reversals;
     for (const UndoTarget& target : undo.targets) {
         context.base.folders.ensure_path_not_linked(target.ownership);
-        reversals.emplace_back(context, target, stop);
+        reversals.emplace_back(context, pack, backup.path, target, turns, stop);
     }
-    for (const Reversal& reversal : reversals) check_copies(context, reversal, backup.path, stop);
-
-    Changes changes(backup.path);
-    for (auto reversal = reversals.rbegin(); reversal != reversals.rend(); ++reversal) {
-        const UndoTarget& target = reversal->target();
-        if (const TargetState& options = reversal->replaced_options()) {
-            pack.folder.files.add_file(target.game / "options.txt", stop);
+    std::vector<ownership::Change*> changes;
+    for (Reversal& reversal : reversals) {
+        if (const TargetState& options = reversal.replaced_options()) {
+            pack.folder.files.add_file(reversal.options_file(), stop);
             pack.folder.files.share(*options, backup.path / *options, stop);
-            notes.push_back("Die bisherigen Einstellungen liegen in " +
-                            to_valid_utf8((backup.path / *options).native()));
+            notes.push_back("Die bisherigen Einstellungen liegen in " + line_of(backup.path / *options));
         }
-        changes.add_files(target.game, reversal->current(), reversal->wanted());
-        if (const auto& bytes = target.previous_ownership)
-            changes.add({target.ownership, FileChange::Bytes{{bytes->begin(), bytes->end()}}});
-        else
-            changes.add({target.ownership, FileChange::Removal{}});
+        changes.push_back(&reversal.plan(stop));
     }
-    changes.make(context.base.digests, stop);
+    ownership::carry_out(changes, stop);
     backup.mark_as_undone();
 
-    Lines left;
+    Lines changed, displaced;
     for (const Reversal& reversal : reversals) {
-        const Lines more = reversal.left_as_they_are();
-        left.insert(left.end(), more.begin(), more.end());
+        for (const std::string& line : reversal.changed_since()) changed.push_back(line);
+        displaced.insert(displaced.end(), reversal.displaced().begin(), reversal.displaced().end());
     }
-    if (!left.empty()) notes.push_back("Seitdem geändert und darum so geblieben:\n" + join(left, "\n"));
+    add(notes, "Seitdem geändert und darum so geblieben:", changed);
+    add(notes, "Nicht zurückgeholt, weil eine andere Version da ist:", displaced);
     return notes.empty() ? "Anwendung vollständig zurückgenommen"
                          : "Anwendung zurückgenommen.\n" + join(notes, "\n");
 }

@@ -1,7 +1,7 @@
 #include "packs/compare/mod_drift.h"
 
-#include "ownership/content_index.h"
 #include "core/text/text.h"
+#include "ownership/content_index.h"
 #include "packs/compare/category_scan.h"
 #include "platform/foundation.h"
 

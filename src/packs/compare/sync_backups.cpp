@@ -2,6 +2,7 @@
 
 #include "core/files/json_store.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 #include "packs/apply/plan.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/sync_preview.h"
@@ -12,6 +13,8 @@
 #include "profiles/token_files.h"
 
 #include <sys/stat.h>
+
+#include <list>
 
 namespace fs = std::filesystem;
 
@@ -102,106 +105,131 @@ std::optional<SyncBackupInfo> take_snapshot(const Context& context, const std::s
     return info;
 }
 
-/// A profile's part of a snapshot that is to be restored.
-struct Restored {
-    fs::path copy;
-    std::string profile_id, profile_name;
-    fs::path game_dir;
-    std::vector<std::string> files = {};                         // all but those of worlds
-    std::map<std::string, std::vector<std::string>> worlds = {}; // their files
-
-    /// What is there already and will be replaced.
-    Saved replaced() const {
-        Saved saved{profile_id, game_dir, {}};
-        for (const auto& [world, inside] : worlds) {
-            if (is_folder(game_dir / world)) saved.entries.push_back({world, true, {}});
+/// A profile's part of a snapshot, on its way back. Its worlds come whole or not at all.
+class Restoration {
+public:
+    Restoration(const Context& context, const std::string& pack_id, const fs::path& copy,
+                const Profile& profile, const OneAtATime::Turn& turns, SyncRestoreReport& report,
+                const std::stop_token& stop)
+        : context_(context), copy_(copy), profile_(profile),
+          game_dir_(context.profiles.resolve_profile_game_dir(profile)), report_(report),
+          files_(context.base, game_dir_, context.profiles.playing_in(game_dir_), turns),
+          index_(
+              ownership::ContentIndex(game_dir_, context.base.clock, context.base.log).load_content_index()),
+          stage_(game_dir_ / ".torvane") {
+        std::vector<std::string> paths = list();
+        std::vector<ownership::Arrival> arrivals;
+        const WorkAhead<ownership::Arrival> copies(
+            paths.size(), files_at_once,
+            [&](std::size_t index, std::stop_token inner) { return fetch(paths[index], inner); });
+        std::set<std::string> failed_worlds;
+        for (std::size_t index = 0; index < paths.size(); ++index) {
+            try {
+                arrivals.push_back(copies.take(index, stop));
+            } catch (const Error& error) {
+                note_failure(paths[index], error);
+                failed_worlds.insert(world_of(paths[index]));
+            }
         }
-        for (const std::string& file : files) {
-            if (std::error_code missing; fs::is_regular_file(game_dir / file, missing))
-                saved.entries.push_back({file, false, {}});
+        failed_worlds.erase("");
+        std::erase_if(arrivals, [&](const ownership::Arrival& file) {
+            return failed_worlds.contains(world_of(file.path));
+        });
+        for (const ownership::Arrival& file : arrivals) restored_.push_back(file.path);
+        change_ = files_.plan({ownership::Bringer::Kind::pack, pack_id}, std::move(arrivals), {}, stop);
+        remove_rest_of_worlds(stop);
+    }
+
+    /// What is there already and will go: whole worlds, and single files.
+    Saved replaced() const {
+        Saved saved{profile_.id, game_dir_, {}};
+        for (const std::string& world : worlds()) {
+            if (is_folder(game_dir_ / world))
+                saved.entries.push_back({world.substr(0, world.size() - 1), true, {}});
+        }
+        for (const FileChange& file : change_->files) {
+            const std::string path = file.target.lexically_relative(game_dir_);
+            const bool is_record = std::holds_alternative<FileChange::Bytes>(file.content);
+            if (std::error_code missing;
+                !is_record && world_of(path).empty() && fs::is_regular_file(file.target, missing))
+                saved.entries.push_back({path, false, {}});
         }
         return saved;
     }
-};
 
-/// In place of the one that is there: regions of two worlds don't fit together.
-void restore_world(const fs::path& copy, const fs::path& world, const std::stop_token& stop) {
-    const fs::path worlds = world.parent_path();
-    FolderInMaking fresh(worlds);
-    const FolderContents contents = list_files_recursive(copy, Unreadable::refused, stop);
-    for (const std::string& folder : contents.folders) create_folders(fresh.path() / folder);
-    for_each_parallel(contents.files, files_at_once, stop,
-                      [&](const FolderEntry& file, std::stop_token inner) {
-                          copy_file_keep_mtime(copy / file.name, fresh.path() / file.name, inner);
-                      });
-    const FolderInMaking away(worlds);
-    const fs::path old = away.path() / world.filename();
-    const bool is_there = path_exists(world, Links::not_followed);
-    if (is_there && rename(world.c_str(), old.c_str()) != 0) throw SystemError(errno);
-    try {
-        fresh.appear_as(world.filename(), stop);
-    } catch (...) {
-        if (is_there) rename(old.c_str(), world.c_str());
-        throw;
-    }
-}
-
-class Restoration {
-public:
-    Restoration(SyncRestoreReport& report, std::stop_token stop) : report_(report), stop_(std::move(stop)) {}
-
-    Restored list(const fs::path& copy, const Profile& profile, const fs::path& game_dir) const {
-        Restored restored{copy, profile.id, profile.name, game_dir};
-        std::vector<FolderEntry> files;
+    void carry_out(const std::stop_token& stop) {
         try {
-            files = list_files_recursive(copy, Unreadable::refused, stop_).files;
+            ownership::carry_out({&*change_}, stop);
         } catch (const Error& error) {
-            note_failure(profile.name, error);
-            files = list_files_recursive(copy, Unreadable::passed_over, stop_).files;
+            return note_failure(profile_.name, error);
         }
-        for (const FolderEntry& file : files) {
-            const std::string world = world_of(file.name);
-            if (!world.empty())
-                restored.worlds[world.substr(0, world.size() - 1)].push_back(file.name);
-            else if (file.name != manifest_name)
-                restored.files.push_back(file.name);
-        }
-        return restored;
-    }
-
-    void restore(const Restored& part) const {
-        const WorkAhead<bool> copies(part.files.size(), files_at_once,
-                                     [&](std::size_t index, std::stop_token inner) {
-                                         const std::string& file = part.files[index];
-                                         copy_file_keep_mtime(part.copy / file, part.game_dir / file, inner);
-                                         return true;
-                                     });
-        for (std::size_t index = 0; index < part.files.size(); ++index)
-            note(part, part.files[index], {part.files[index]}, [&] { copies.take(index, stop_); });
-        for (const auto& [world, files] : part.worlds) {
-            note(part, world, files, [&] { restore_world(part.copy / world, part.game_dir / world, stop_); });
-        }
+        for (const std::string& path : restored_)
+            report_.actions.push_back(
+                {SyncCategory::configs, to_valid_utf8(path), "restore", std::nullopt, profile_.name});
     }
 
 private:
-    void note(const Restored& part, const std::string& name, const std::vector<std::string>& files,
-              const std::function<void()>& body) const {
+    std::vector<std::string> list() const {
+        std::vector<FolderEntry> files;
         try {
-            body();
+            files = list_files_recursive(copy_, Unreadable::refused, {}).files;
         } catch (const Error& error) {
-            return note_failure(to_valid_utf8(name), error);
+            note_failure(profile_.name, error);
+            files = list_files_recursive(copy_, Unreadable::passed_over, {}).files;
         }
-        for (const std::string& file : files)
-            report_.actions.push_back(
-                {SyncCategory::configs, to_valid_utf8(file), "restore", std::nullopt, part.profile_name});
+        std::vector<std::string> paths;
+        for (const FolderEntry& file : files) {
+            if (file.name != manifest_name) paths.push_back(file.name);
+        }
+        return paths;
+    }
+
+    ownership::Arrival fetch(const std::string& path, const std::stop_token& stop) const {
+        if (is_folder(game_dir_ / path)) throw SystemError(EISDIR);
+        const fs::path staged = stage_.path() / path;
+        copy_file_keep_mtime(copy_ / path, staged, stop);
+        ownership::Arrival file{{path, context_.base.digests.of(staged, {.sha256 = true}, stop), {}},
+                                FileChange::MoveOf{staged}};
+        const auto origin = index_.find(std::string(ownership::without_disabled(path)));
+        if (origin != index_.end()) file.origin = origin->second;
+        return file;
+    }
+
+    std::set<std::string> worlds() const {
+        std::set<std::string> worlds;
+        for (const std::string& path : restored_) worlds.insert(world_of(path));
+        worlds.erase("");
+        return worlds;
+    }
+
+    /// Regions of two worlds don't fit together.
+    void remove_rest_of_worlds(const std::stop_token& stop) {
+        const std::set<std::string> restored(restored_.begin(), restored_.end());
+        for (const std::string& world : worlds()) {
+            if (!is_folder(game_dir_ / world)) continue;
+            for (const FolderEntry& file :
+                 list_files_recursive(game_dir_ / world, Unreadable::passed_over, stop).files) {
+                if (!restored.contains(world + file.name))
+                    change_->files.push_back({game_dir_ / world / file.name, FileChange::Removal{}});
+            }
+        }
     }
 
     void note_failure(const std::string& path, const Error& error) const {
-        report_.errors.push_back("'" + path + "' konnte nicht wiederhergestellt werden: " + error.what());
+        report_.errors.push_back("'" + to_valid_utf8(path) +
+                                 "' konnte nicht wiederhergestellt werden: " + error.what());
     }
 
+    const Context& context_;
+    const fs::path copy_;
+    const Profile profile_;
+    const fs::path game_dir_;
     SyncRestoreReport& report_;
-    const std::stop_token stop_;
+    ownership::GameFiles files_;
+    const ownership::IndexEntries index_;
+    const FolderInMaking stage_;
+    std::vector<std::string> restored_;
+    std::optional<ownership::Change> change_;
 };
 
 } // namespace
@@ -264,21 +292,19 @@ SyncRestoreReport restore_sync_backup(const Context& context, const std::string&
     profiles = context.profiles.load_profile_store(); // one may have been deleted meanwhile
 
     SyncRestoreReport report{pack_id, {}, backup_id, to_valid_utf8(backup.native()), {}, {}, {}};
-    const Restoration restoration(report, stop);
-    std::vector<Restored> parts;
+    std::list<Restoration> parts;
     for (const FolderEntry& copy : copies) {
         if (const Profile* profile = profiles.find(copy.name)) {
-            parts.push_back(restoration.list(backup / copy.name, *profile,
-                                             context.profiles.resolve_profile_game_dir(*profile)));
+            parts.emplace_back(context, pack_id, backup / copy.name, *profile, turns, report, stop);
         } else {
             report.errors.push_back("Profil '" + to_valid_utf8(copy.name) +
                                     "' existiert nicht mehr — Teil des Backups übersprungen.");
         }
     }
     std::vector<Saved> replaced;
-    for (const Restored& part : parts) replaced.push_back(part.replaced());
+    for (const Restoration& part : parts) replaced.push_back(part.replaced());
     take_snapshot(context, pack_id, "sync", std::move(replaced), stop);
-    for (const Restored& part : parts) restoration.restore(part);
+    for (Restoration& part : parts) part.carry_out(stop);
     report.finishedAt = context.profiles.unix_now_secs_text();
     return report;
 }

@@ -1,6 +1,8 @@
 #include "packs/data/pack_source.h"
 
+#include "content/curseforge_records.h"
 #include "content/installed_content.h"
+#include "content/room.h"
 #include "core/files/folders.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
@@ -36,6 +38,48 @@ std::map<std::string, PackMod> catalogue_projects(const Context& context, const 
             PackMod::of_project(*item.source, *item.projectId, item.displayName, item.contentType));
     }
     return projects;
+}
+
+/// A resource pack or shader pack that the player has edited isn't its project's any more: the platform
+/// doesn't know it. Without an answer it counts as unchanged.
+void leave_out_edited(const Context& context, const fs::path& game_dir, const std::vector<std::string>& paths,
+                      std::map<std::string, PackMod>& projects, const std::stop_token& stop) {
+    std::map<std::string, std::string> on_modrinth; // SHA-512 by path
+    std::map<std::string, std::uint32_t> on_curseforge;
+    content::Fingerprints fingerprints;
+    for (const std::string& path : paths) {
+        const auto project = projects.find(path);
+        if (project == projects.end() || project->second.contentType == "mod") continue;
+        const std::string& source = project->second.source;
+        pass_over_errors([&] {
+            if (source == "modrinth")
+                on_modrinth[path] = context.base.digests.of(game_dir / path, {.sha512 = true}, stop).sha512;
+            if (source == "curseforge")
+                on_curseforge[path] = fingerprints.curseforge_fingerprint(game_dir / path, stop);
+        });
+    }
+    const auto ask = [&](const auto& digests, const auto& find_known) {
+        if (digests.empty()) return;
+        pass_over_errors([&] {
+            const auto known = find_known();
+            for (const auto& [path, digest] : digests) {
+                if (!known.contains(digest)) projects.erase(path);
+            }
+        });
+    };
+    ask(on_modrinth, [&] {
+        std::vector<std::string> sha512s;
+        for (const auto& [path, sha512] : on_modrinth) sha512s.push_back(sha512);
+        return context.content.modrinth.find_versions_of_files(sha512s, stop);
+    });
+    ask(on_curseforge, [&] {
+        std::vector<std::uint32_t> numbers;
+        for (const auto& [path, number] : on_curseforge) numbers.push_back(number);
+        std::set<std::uint64_t> known;
+        for (const auto& file : context.content.curseforge.find_files_by_fingerprint(numbers, stop))
+            known.insert(file.fileFingerprint);
+        return known;
+    });
 }
 
 std::vector<ProfileTreeEntry> outfits_file_in(const Context& context, const fs::path& game_dir) {
@@ -144,8 +188,9 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     DataManifest manifest = open.folder.load_data_manifest();
     PreparedPack pack = open.folder.load_prepared_pack();
     const PackSource source = source_of(context, choice);
-    const std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
     if (paths.size() > most_data_entries) throw Error("Zu viele Dateien");
+    std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
+    leave_out_edited(context, source.game_dir, paths, projects, stop);
 
     const std::string origin = source.game_version.empty()
                                    ? "Eigene Dateien"

@@ -110,6 +110,7 @@ private:
                                              outfits->owned != outfits->files);
         if (has_outfits) game_dirs.push_back(outfits->game);
 
+        tell(total_ - 1, "Sichern und anwenden");
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
         const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
         if (!is_still_linked()) {
@@ -121,7 +122,6 @@ private:
         for (Planned& planned : planned_) plan_data(planned, stop);
         if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
 
-        tell(total_ - 1, "Sichern und anwenden");
         std::map<fs::path, std::string> not_indexed;
         const std::optional<fs::path> backup = apply_pack_files_to_profiles(
             context_, pack_, all_plans(), turns, launched_id_ ? Occasion::launch : Occasion::by_the_player,

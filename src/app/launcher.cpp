@@ -6,9 +6,22 @@
 #include "launch/game_dir_files.h"
 #include "profiles/profile_in_making.h"
 
+#include <chrono>
+#include <iostream>
+#include <thread>
+#include <tuple>
+
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
+
+namespace {
+
+constexpr std::string_view quitting = "quitting";
+/// Longer than any request that a quitting launcher lets finish.
+constexpr std::chrono::minutes longest_quitting(2);
+
+} // namespace
 
 DataDirectoryLock::DataDirectoryLock(const std::filesystem::path& data_dir) {
     std::error_code ignored;
@@ -16,7 +29,16 @@ DataDirectoryLock::DataDirectoryLock(const std::filesystem::path& data_dir) {
     descriptor_ = open((data_dir / "launcher.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
     // A disk that is full or can't be written is no reason not to start.
     if (descriptor_ < 0) return;
-    if (flock(descriptor_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    const auto end = std::chrono::steady_clock::now() + longest_quitting;
+    for (bool waits = false;; waits = true) {
+        if (flock(descriptor_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) {
+            std::ignore = ftruncate(descriptor_, 0); // the last one's note
+            return;
+        }
+        if (!is_quitting() || std::chrono::steady_clock::now() > end) break;
+        if (!waits) std::cerr << "Der vorige Launcher beendet sich noch. Dieser wartet auf ihn.\n";
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
     close(descriptor_);
     throw Error("Der Launcher läuft bereits mit diesem Datenordner: " + data_dir.string());
 }
@@ -25,10 +47,21 @@ DataDirectoryLock::~DataDirectoryLock() {
     if (descriptor_ >= 0) close(descriptor_);
 }
 
+void DataDirectoryLock::note_quitting() const {
+    // On a full disk the next one fails as long as this one quits.
+    if (descriptor_ >= 0) std::ignore = pwrite(descriptor_, quitting.data(), quitting.size(), 0);
+}
+
+bool DataDirectoryLock::is_quitting() const {
+    char note[quitting.size()];
+    const ssize_t size = pread(descriptor_, note, sizeof note, 0);
+    return size > 0 && std::string_view(note, static_cast<std::size_t>(size)) == quitting;
+}
+
 Launcher::Launcher(Environment environment, std::filesystem::path program)
     : lock_(UserFolders::of(environment).launcher_data_dir()), base_{std::move(environment),
                                                                      std::move(program)},
-      rooms_(std::make_unique<Rooms>(base_)) {
+      note_quitting_(base_.tasks.stopping(), NoteQuitting{lock_}), rooms_(std::make_unique<Rooms>(base_)) {
     try {
         begin();
     } catch (...) {
@@ -58,6 +91,8 @@ void Launcher::begin() {
     base_.tasks.start([this](std::stop_token stop) { rooms_->integrations.discord.run(stop); });
     base_.tasks.start([this](std::stop_token) { rooms_->integrations.updater.purge_stale_update_files(); });
 }
+
+void Launcher::resume_games() { rooms_->launch.watch.follow_left_games(); }
 
 void Launcher::resume_downloads() { rooms_->downloads.queue.start(); }
 

@@ -5,18 +5,24 @@
 
 #include <filesystem>
 #include <memory>
+#include <stop_token>
 
 struct Rooms;
 
 /// One launcher at a time uses a data directory.
 class DataDirectoryLock {
 public:
-    /// Throws Error when another launcher has it.
+    /// Throws Error when another launcher has it, and waits for one that quits.
     explicit DataDirectoryLock(const std::filesystem::path& data_dir);
     DataDirectoryLock(const DataDirectoryLock&) = delete;
     ~DataDirectoryLock();
 
+    /// Tells the next launcher that it needs only a little patience.
+    void note_quitting() const;
+
 private:
+    bool is_quitting() const;
+
     int descriptor_ = -1;
 };
 
@@ -34,6 +40,10 @@ public:
     http::Web& web() { return base_.web; }
     Rooms& rooms() { return *rooms_; }
 
+    /// Follows the games again that earlier launchers have started. To be called before the first command, and
+    /// when the page already listens.
+    void resume_games();
+
     /// Goes on with the downloads that were unfinished when the last launcher ended. One that answers a
     /// single call leaves them alone.
     void resume_downloads();
@@ -47,7 +57,13 @@ public:
 private:
     void begin();
 
+    struct NoteQuitting {
+        const DataDirectoryLock& lock;
+        void operator()() const { lock.note_quitting(); }
+    };
+
     const DataDirectoryLock lock_;
     Foundation base_;
+    const std::stop_callback<NoteQuitting> note_quitting_;
     const std::unique_ptr<Rooms> rooms_;
 };

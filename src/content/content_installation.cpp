@@ -24,6 +24,7 @@ struct ContentInstallation::Offer {
     bool is_described = false; // its project is known: only then is it recorded, and replaces others
     std::string version_id;
     std::function<http::ReceivedFile(const fs::path& target, std::stop_token stop)> download;
+    std::string version_date = {}; // when it was published
 };
 
 /// A file that has come whole, and the game directory that it is for, as that is now that its turn has come.
@@ -156,16 +157,19 @@ ContentInstallation::Offer ContentInstallation::offer_of(const ModrinthVersion& 
     return {entry_for(file.filename, "modrinth", version.project_id, std::string(title)), false, version.id,
             [this, file](const fs::path& target, std::stop_token stop) {
                 return modrinth_.download_modrinth_file(file, target, stop);
-            }};
+            },
+            version.date_published};
 }
 
 ContentInstallation::Offer ContentInstallation::offer_of(const CurseForgeFile& file) const {
     const std::string project_id = file.modId == 0 ? "" : std::to_string(file.modId);
     return {
         entry_for(validate_curseforge_file_name(file.fileName), "curseforge", project_id, file.displayName),
-        false, std::to_string(file.id), [this, file](const fs::path& target, std::stop_token stop) {
+        false, std::to_string(file.id),
+        [this, file](const fs::path& target, std::stop_token stop) {
             return curseforge_files_.download_curseforge_file(file, target, stop);
-        }};
+        },
+        file.fileDate};
 }
 
 /// A project that can't be read fails nothing.
@@ -215,7 +219,7 @@ DownloadedModpack ContentInstallation::download_modpack(const Offer& offer, std:
     const fs::path archive =
         base_.data_dir / "imports" / last_path_part(offer.entry.filename).value_or(nameless);
     offer.download(archive, stop).keep();
-    return {archive, offer.entry.source, offer.entry.projectId, offer.version_id};
+    return {archive, offer.entry.source, offer.entry.projectId, offer.version_id, offer.version_date};
 }
 
 // Straight into "mods" --------------------------------------------------------------------------------------
@@ -338,7 +342,8 @@ ContentInstallation::Offer ContentInstallation::curseforge_update(const ProfileC
 
 bool ContentInstallation::fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
                                           std::stop_token stop) const {
-    const auto entries = ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
+    const ownership::IndexEntries entries =
+        ownership::ContentIndex(work.game_dir, base_.clock, base_.log).load_content_index();
     const auto entry = entries.find(ownership::index_key("mods", filename));
     if (entry == entries.end()) return false;
     std::optional<Offer> offer = offer_named(entry->second, GameFilter::of(work.profile), stop);

@@ -6,6 +6,7 @@
 #include "content/curseforge_files.h"
 #include "content/modrinth.h"
 #include "content/torvane_catalog.h"
+#include "ownership/content_index.h"
 #include "profiles/room.h"
 
 namespace ownership {
@@ -22,6 +23,7 @@ struct DownloadedModpack {
     std::string source;            // "modrinth", "curseforge"
     std::string projectId;
     std::string versionId; // on CurseForge the file's id
+    std::string versionDate;
 };
 using ImportModpack = std::function<void(const DownloadedModpack&, std::stop_token)>;
 

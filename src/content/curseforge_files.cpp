@@ -86,7 +86,13 @@ http::ReceivedFile CurseForgeFiles::download_curseforge_file(const CurseForgeFil
                                                              const fs::path& target, std::stop_token stop,
                                                              WantedDigests also) const {
     also.sha1 = true;
-    const http::Destination destination{target, {.also = also}};
+    http::Destination destination{target, {.also = also}};
+    if (const std::optional<std::string> published = file.sha1()) {
+        destination.expected.sha1 = trim(*published);
+    } else {
+        if (file.fileLength != 0) destination.expected.size = file.fileLength;
+        destination.check = [&](const fs::path& received) { check_content(received, file.fileName); };
+    }
     const auto receive = [&] {
         if (const auto copy = verified_manual_curseforge_file(file, stop))
             return http::ReceivedFile(*copy, destination, stop);
@@ -96,6 +102,8 @@ http::ReceivedFile CurseForgeFiles::download_curseforge_file(const CurseForgeFil
         } catch (const SystemError&) {
             throw;
         } catch (const Error& error) {
+            const auto* wrong = dynamic_cast<const http::WrongFile*>(&error);
+            if (wrong != nullptr && wrong->fault == http::WrongFile::Fault::sha1) fail_sha1();
             throw Error(file.fileName + " konnte nicht heruntergeladen werden: " + error.what());
         }
     };

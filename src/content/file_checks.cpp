@@ -1,5 +1,6 @@
 #include "content/file_checks.h"
 
+#include "content/content_types.h"
 #include "core/error.h"
 #include "core/files/descriptor.h"
 #include "core/files/folders.h"
@@ -107,6 +108,23 @@ bool opens_as_zip(const fs::path& file, ZipDirectory::BehindAnother behind_anoth
     } catch (const Error&) {
         return false;
     }
+}
+
+void check_content(const fs::path& file, const fs::path& name) {
+    const fs::path plain_name = without_disabled(name.native());
+    const std::string extension = to_lower_ascii(plain_name.extension().native());
+    if (extension == ".html" || extension == ".htm") return;
+    if (is_jar_or_zip(plain_name) || extension == ".mrpack") {
+        if (!opens_as_zip(file)) throw WrongContent("keine vollständige JAR/ZIP-Datei");
+        return;
+    }
+    std::string beginning(256, '\0');
+    beginning.resize(read_some(open_for_reading(file).number(), beginning.data(), beginning.size()));
+    std::string_view text = beginning;
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    const std::string lower = to_lower_ascii(trim(text));
+    if (lower.starts_with("<!doctype html") || lower.starts_with("<html"))
+        throw WrongContent("eine Webseite statt der Datei");
 }
 
 std::uint32_t Fingerprints::curseforge_fingerprint(const fs::path& file, std::stop_token stop) {

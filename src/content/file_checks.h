@@ -3,6 +3,7 @@
 
 #include "core/archive/zip_directory.h"
 #include "core/files/file_digests.h"
+#include "core/http/web.h"
 
 namespace content {
 
@@ -22,6 +23,15 @@ bool is_jar_or_zip(const std::filesystem::path& name);
 /// the file can't be read at all, which proves nothing.
 bool opens_as_zip(const std::filesystem::path& file,
                   ZipDirectory::BehindAnother behind_another = ZipDirectory::BehindAnother::refused);
+
+/// A host has sent something else than the file, and called that a success.
+class WrongContent : public http::Failure {
+public:
+    using Failure::Failure;
+};
+/// For a file that came without a published digest. Throws WrongContent when it should be an archive by the
+/// name that it is to get and isn't a whole one, and for a web page under a name that doesn't say so.
+void check_content(const std::filesystem::path& file, const std::filesystem::path& name);
 
 /// The numbers by which CurseForge knows files.
 /// Each takes two readings, so it is remembered while the file is unchanged.

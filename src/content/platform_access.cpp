@@ -1,5 +1,6 @@
 #include "content/platform_access.h"
 
+#include "content/file_checks.h"
 #include "core/services.h"
 #include "core/text/text.h"
 #include "profiles/profile.h"
@@ -52,8 +53,15 @@ http::Response PlatformAccess::send(const http::Request& request, std::stop_toke
 
 http::ReceivedFile PlatformAccess::download_with_retries(const std::string& url,
                                                          const http::Destination& destination,
-                                                         std::stop_token stop) const {
-    return http::download_with_retries(web, mod_platform_client(), url, destination, std::move(stop));
+                                                         std::stop_token stop, Addresses allowed) const {
+    http::Destination checked = destination;
+    const http::Expected& expected = destination.expected;
+    if ((expected.sha1 + expected.sha256 + expected.sha512).empty() && !checked.check)
+        checked.check = [&](const std::filesystem::path& file) { check_content(file, destination.target); };
+    http::Client client = mod_platform_client();
+    client.public_addresses_only = allowed == Addresses::only_public;
+    return http::download_with_retries(web, client, url, checked, std::move(stop),
+                                       {.after_wrong_file = true});
 }
 
 std::size_t PlatformAccess::download_concurrency_limit(std::uint32_t most) const {

@@ -29,6 +29,10 @@ struct Search {
     std::uint32_t offset = 0;
 };
 
+/// Where an address and its redirects may lead. One that a stranger has chosen, in a file that anybody can
+/// make, must be public: see http::ensure_public_download_address.
+enum class Addresses { any, only_public };
+
 struct CurseForgeKey {
     std::string text;            // never shown, logged or stored
     std::string source = "none"; // "runtime": CURSEFORGE_API_KEY; "embedded": config/services.json
@@ -81,10 +85,11 @@ public:
         return http::decode<T>(response, http::BrokenBody::own_text);
     }
 
-    /// Any address, with three attempts. Throws http::WrongFile for a wrong digest, SystemError when it can't
-    /// be stored, and another Error when it doesn't come.
+    /// Any address, with three attempts; a wrong file is one that failed. Without a digest, the content has
+    /// to fit the file's name. Throws http::WrongFile, WrongContent, SystemError when it can't be stored, and
+    /// another Error when it doesn't come.
     http::ReceivedFile download_with_retries(const std::string& url, const http::Destination& destination,
-                                             std::stop_token stop) const;
+                                             std::stop_token stop, Addresses allowed = Addresses::any) const;
 
     /// How many lookups or downloads may run at once: what the user has set, from 1 to `most`.
     std::size_t download_concurrency_limit(std::uint32_t most) const;

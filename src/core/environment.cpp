@@ -1,5 +1,6 @@
 #include "core/environment.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 Environment Environment::of_process() {
@@ -9,6 +10,11 @@ Environment Environment::of_process() {
         std::size_t equals = text.find('=');
         if (equals == std::string_view::npos) continue;
         environment.variables.emplace(text.substr(0, equals), text.substr(equals + 1));
+    }
+    // Some that start programs leave it out. Without it the player's profiles would seem to be gone.
+    if (environment.get("HOME").empty()) {
+        const passwd* user = getpwuid(getuid());
+        if (user != nullptr && user->pw_dir != nullptr) environment.variables["HOME"] = user->pw_dir;
     }
     return environment;
 }

@@ -9,6 +9,7 @@
 struct Environment {
     std::map<std::string, std::string, std::less<>> variables;
 
+    /// A missing HOME is taken from the system's list of users.
     static Environment of_process();
 
     /// Empty when the variable isn't set.

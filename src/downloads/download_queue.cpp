@@ -157,6 +157,8 @@ void DownloadQueue::begin_again(DownloadTask& task) {
     again.request = task.request;
     again.createdAt = task.createdAt;
     again.detail = "Wird erneut versucht";
+    // What has failed goes on in the profile that it had begun.
+    if (task.status != Status::completed) again.targetProfileId = task.targetProfileId;
     task = std::move(again);
     asked_for_.insert(task.id);
     wakeup_ = true;
@@ -226,7 +228,7 @@ void DownloadQueue::run_download_worker(std::stop_token stop) {
         std::optional<std::string> error;
         try {
             const Tell tell{std::bind_front(&ProgressMirror::tell, &progress_),
-                            std::bind_front(&DownloadQueue::note_new_profile, this)};
+                            std::bind_front(&DownloadQueue::note_new_profile, this, task->id)};
             outcome = job_(*task, tell, stop);
         } catch (const std::exception& failure) {
             error = failure.what();
@@ -266,9 +268,9 @@ std::optional<DownloadTask> DownloadQueue::take_next(std::stop_token stop) {
     return {};
 }
 
-void DownloadQueue::note_new_profile(const std::string& profile_id) {
+void DownloadQueue::note_new_profile(const std::string& task_id, const std::string& profile_id) {
     std::lock_guard lock(mutex_);
-    DownloadTask* task = find(Status::active);
+    DownloadTask* task = find(task_id); // which may have been put back to its beginning
     if (task == nullptr) return;
     task->targetProfileId = profile_id;
     save_download_tasks();
@@ -284,7 +286,6 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
     if (task == nullptr) return;
     task->finishedAt = clock_.unix_seconds();
     task->error = error;
-    task->targetProfileId.reset();
     if (error) {
         task->status = Status::failed;
         task->detail = "Download fehlgeschlagen";
@@ -292,6 +293,7 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
         task->status = Status::completed;
         task->progress = 100;
         task->detail = "Download abgeschlossen";
+        task->targetProfileId.reset();
         if (outcome) show_modpack(*task, *outcome);
     }
     publish_download_state();

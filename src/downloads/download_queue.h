@@ -28,7 +28,8 @@ public:
     /// What a job tells the list while it runs.
     struct Tell {
         std::function<void(TaskProgress)> progress; // of steps that have no event
-        /// Kept as the task's targetProfileId until it ends, so that the job can go on there after a restart.
+        /// Kept as the task's targetProfileId until it is completed, so that the job can go on there after a
+        /// restart or a failure.
         std::function<void(const std::string& profile_id)> new_profile;
     };
     /// Does what a task asks for. Its events name the task as their cause. It throws the text for the user.
@@ -65,7 +66,7 @@ private:
     void tell_progress(std::stop_token stop);
     /// Waits for a task whose turn it is. Nothing when it was asked to stop.
     std::optional<DownloadTask> take_next(std::stop_token stop);
-    void note_new_profile(const std::string& profile_id);
+    void note_new_profile(const std::string& task_id, const std::string& profile_id);
     void complete(const DownloadTask& taken, const JobOutcome& outcome,
                   const std::optional<std::string>& error);
 

@@ -34,6 +34,8 @@ void Analytics::analytics_track(const std::string& event, const Properties& prop
     }
     std::lock_guard lock(order_mutex_);
     send_after(last_forgetting_, [this, event, kept](std::stop_token stop) {
+        // He may have withdrawn his consent while it waited.
+        if (!settings_.load_settings_or_default().analyticsEnabled) return;
         ask_service("POST",
                     json::Object{{"app_version", launcher_version},
                                  {"event_name", event},
@@ -98,7 +100,9 @@ http::Response Analytics::ask_service(const std::string& method, const json::Val
         if (active && !active->accessToken.empty())
             request.headers.emplace_back("Authorization", "Bearer " + active->accessToken);
     });
-    const http::Client client{.time_limit = std::chrono::seconds(10), .user_agent = "TorvaneLauncher/1.0"};
+    const http::Client client{.time_limit = std::chrono::seconds(10),
+                              .user_agent = "TorvaneLauncher/1.0",
+                              .counted_as = "analytics:"};
     return base_.web.send_guarded_request(client, request, stop);
 }
 

@@ -72,7 +72,13 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         !lists_one_of(*state, mods.broken) && check_torvane_pack_files(work.game_dir, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
-    if (is_whole && (!detail || !lags_behind(*state, *detail))) return false;
+    if (is_whole && (!detail || !lags_behind(*state, *detail))) {
+        // An older record of the profile may have been saved since the pack moved on.
+        if (!detail || follows_pack(work.profile, detail->modpack)) return false;
+        with_prefix("Modpack konnte nicht repariert werden: ",
+                    [&] { follow_pack(context, work.profile, detail->modpack, stop); });
+        return true;
+    }
 
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     try {

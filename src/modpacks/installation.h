@@ -36,7 +36,7 @@ struct Context {
 /// The queued download that an installation is part of; empty for a command.
 struct QueuedJob {
     std::string id = {};
-    /// The profile that the job had made when the launcher before this one ended.
+    /// The profile that the job had made before it failed or its launcher ended.
     std::optional<std::string> begun_profile = {};
     /// Hears the id of a new profile before that is stored.
     std::function<void(const std::string& profile_id)> note_profile = {};

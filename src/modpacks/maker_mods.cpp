@@ -76,11 +76,12 @@ MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_tok
         return Fate::present;
 
     try {
-        http::ReceivedFile file = receive(mod, {target, http::expected_digest(digest)}, stop);
-        if (content::is_jar_or_zip(target) && !content::opens_as_zip(file.file().readable_path()))
-            throw Error("Archivprüfung fehlgeschlagen: " + mod.fileName +
-                        " ist keine vollständige JAR/ZIP-Datei");
+        http::Destination destination{target, http::expected_digest(digest)};
+        destination.check = [&](const fs::path& file) { content::check_content(file, target); };
+        http::ReceivedFile file = receive(mod, destination, stop);
         context_.base.digests.remember(target, file.keep());
+    } catch (const content::WrongContent& wrong) {
+        throw Error("Archivprüfung fehlgeschlagen: " + mod.fileName + " ist " + wrong.what());
     } catch (const http::WrongFile&) {
         throw Error("Hash-Prüfung fehlgeschlagen: " + mod.fileName);
     } catch (const SystemError& error) {

@@ -2,6 +2,7 @@
 
 #include "content/installed_content.h"
 #include "content/room.h"
+#include "core/text/text.h"
 #include "modpacks/maker_files.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
@@ -18,25 +19,6 @@ ResolvedLoader resolve_loader(const Context& context, const content::TorvaneModp
                               std::stop_token stop) {
     return resolve_torvane_modpack_loader_version(context.base.web, pack.loader, pack.loaderVersion,
                                                   pack.mcVersion, stop);
-}
-
-/// Gives the profile the pack's game version and loader.
-void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
-                 std::stop_token stop) {
-    const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
-    check_modpack_has_version_and_loader(pack);
-    // A pack that leaves the loader's version open doesn't move to each new one.
-    if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
-        profile.loader == loader && profile.loaderVersion)
-        return;
-    const ResolvedLoader resolved = resolve_loader(context, pack, stop);
-    context.profiles.change([&](ProfileStore& store) {
-        Profile* stored = store.find(profile.id);
-        if (stored == nullptr) throw Error("Profil nicht gefunden");
-        stored->version = pack.mcVersion;
-        stored->loader = resolved.loader;
-        stored->loaderVersion = resolved.version;
-    });
 }
 
 /// The names in "mods" that are wanted there for another reason than being one of the pack's mods.
@@ -82,6 +64,9 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     PlacedFiles files =
         place_pack_files(context, work.game_dir, detail, progress, mods.installed_count(), stop);
 
+    const bool was_whole = state.packCatalogHash.has_value();
+    if (!was_whole || placed.written + files.written > 0) flush_whole_disk(work.game_dir);
+
     state = build_torvane_pack_state(detail);
     if (mods.lacks_needed()) state.packCatalogHash.reset();
     state.mods = mods.remove_dropped(otherwise_wanted_mods(context, work, detail));
@@ -100,6 +85,32 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
 }
 
 } // namespace
+
+bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack) {
+    if (trim(pack.mcVersion).empty() || trim(pack.loader).empty()) return true; // it names none
+    const std::string loader_version(trim(pack.loaderVersion.value_or("")));
+    return profile.version == pack.mcVersion && profile.loader == parse_torvane_modpack_loader(pack.loader) &&
+           (loader_version.empty() || profile.loader == ModLoader::vanilla ||
+            profile.loaderVersion == loader_version);
+}
+
+void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
+                 std::stop_token stop) {
+    const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
+    check_modpack_has_version_and_loader(pack);
+    // A pack that leaves the loader's version open doesn't move to each new one.
+    if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
+        profile.loader == loader && profile.loaderVersion)
+        return;
+    const ResolvedLoader resolved = resolve_loader(context, pack, stop);
+    context.profiles.change([&](ProfileStore& store) {
+        Profile* stored = store.find(profile.id);
+        if (stored == nullptr) throw Error("Profil nicht gefunden");
+        stored->version = pack.mcVersion;
+        stored->loader = resolved.loader;
+        stored->loaderVersion = resolved.version;
+    });
+}
 
 ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
                                              const std::optional<std::string>& profile_name,

@@ -7,8 +7,9 @@
 #include "modpacks/installation.h"
 
 namespace content {
+struct TorvaneModpack;
 struct TorvaneModpackDetail;
-}
+} // namespace content
 
 namespace modpacks {
 
@@ -18,6 +19,12 @@ struct TorvanePackState;
 ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
                                              const std::optional<std::string>& profile_name,
                                              std::stop_token stop, const QueuedJob& job = {});
+
+/// Whether the profile has the game version and loader that the pack names. Throws for an unknown loader.
+bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack);
+/// Gives them to it.
+void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
+                 std::stop_token stop);
 
 /// Of the pack that the profile holds. Throws when `wanted_pack` is another.
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::string& profile_id,

@@ -13,6 +13,10 @@ struct ExternalPackState {
     std::string packName = {};
     /// An update may replace and delete these files. All others are the user's.
     std::vector<std::string> managedPaths = {};
+    /// When that version was published, which nobody tells of a withdrawn one. Empty in older records.
+    std::string versionDate = {};
+
+    bool operator==(const ExternalPackState&) const = default;
 };
 
 } // namespace modpacks
@@ -20,8 +24,12 @@ struct ExternalPackState {
 template <>
 struct json::Describe<modpacks::ExternalPackState> {
     using R = modpacks::ExternalPackState;
-    static constexpr Field fields[] = {field<&R::source>(), field<&R::projectId>(), field<&R::versionId>(),
-                                       field<&R::packName>(), field<&R::managedPaths>().defaulted()};
+    static constexpr Field fields[] = {field<&R::source>(),
+                                       field<&R::projectId>(),
+                                       field<&R::versionId>(),
+                                       field<&R::packName>(),
+                                       field<&R::managedPaths>().defaulted(),
+                                       field<&R::versionDate>().defaulted().left_out_when_empty()};
     static constexpr Info info{"ExternalPackState", fields};
 };
 

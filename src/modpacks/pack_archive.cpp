@@ -1,6 +1,7 @@
 #include "modpacks/pack_archive.h"
 
 #include "core/error.h"
+#include "core/files/file_digests.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
 
@@ -36,32 +37,60 @@ std::optional<std::string> PackArchive::read_text(std::string_view name) const {
 
 void PackArchive::extract(const std::string& name, const fs::path& file, std::stop_token stop,
                           const std::function<void(std::string_view piece)>& seen) const {
-    std::unique_ptr<ArchiveReader> reader = borrow_reader();
-    const auto give_back = [&] {
-        const std::lock_guard lock(mutex_);
-        idle_.push_back(std::move(reader));
-    };
-    try {
-        const ArchiveEntry entry = reader->find(name).value();
+    with_reader([&](ArchiveReader& reader) {
+        const ArchiveEntry entry = reader.find(name).value();
         const std::uint64_t size = entry.size.value_or(0);
         ensure_free_space(file.parent_path(), size);
         if (entry.kind == ArchiveEntry::Kind::link)
             write_all(open_file(file, O_WRONLY | O_CREAT | O_EXCL).number(), entry.link_target);
         else
-            reader->extract_to(file, size, stop, seen);
+            reader.extract_to(file, size, stop, seen);
+    });
+}
+
+bool PackArchive::is_unpacked_at(const std::string& name, const fs::path& file, std::stop_token stop) const {
+    bool is_same = false;
+    const auto compare = [&](ArchiveReader& reader) {
+        const ArchiveEntry entry = reader.find(name).value();
+        if (entry.kind != ArchiveEntry::Kind::file || file_state(file).size != entry.size) return;
+        const Descriptor opened = open_file(file, O_RDONLY | O_NONBLOCK);
+        std::string archived(64 << 10, '\0'), present = archived;
+        while (const std::size_t size = reader.read(archived.data(), archived.size())) {
+            if (stop.stop_requested()) throw Stopped();
+            for (std::size_t have = 0; have < size;) {
+                const std::size_t more = read_some(opened.number(), present.data() + have, size - have);
+                if (more == 0) return;
+                have += more;
+            }
+            if (archived.compare(0, size, present, 0, size) != 0) return;
+        }
+        is_same = true;
+    };
+    pass_over_errors([&] { with_reader(compare); });
+    return is_same;
+}
+
+void PackArchive::with_reader(const std::function<void(ArchiveReader& reader)>& use) const {
+    std::unique_ptr<ArchiveReader> reader;
+    {
+        const std::lock_guard lock(mutex_);
+        if (!idle_.empty()) {
+            reader = std::move(idle_.back());
+            idle_.pop_back();
+        }
+    }
+    if (!reader) reader = std::make_unique<ArchiveReader>(first_.another());
+    const auto give_back = [&] {
+        const std::lock_guard lock(mutex_);
+        idle_.push_back(std::move(reader));
+    };
+    try {
+        use(*reader);
     } catch (const Error&) {
         give_back();
         throw;
     }
     give_back();
-}
-
-std::unique_ptr<ArchiveReader> PackArchive::borrow_reader() const {
-    const std::lock_guard lock(mutex_);
-    if (idle_.empty()) return std::make_unique<ArchiveReader>(first_.another());
-    std::unique_ptr<ArchiveReader> reader = std::move(idle_.back());
-    idle_.pop_back();
-    return reader;
 }
 
 } // namespace modpacks

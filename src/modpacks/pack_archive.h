@@ -23,8 +23,13 @@ public:
     void extract(const std::string& name, const std::filesystem::path& file, std::stop_token stop,
                  const std::function<void(std::string_view piece)>& seen = {}) const;
 
+    /// Whether this is what the entry would become. Only a file of its size is read.
+    bool is_unpacked_at(const std::string& name, const std::filesystem::path& file,
+                        std::stop_token stop) const;
+
 private:
-    std::unique_ptr<ArchiveReader> borrow_reader() const;
+    /// Calls this with a reader that nobody else uses meanwhile.
+    void with_reader(const std::function<void(ArchiveReader& reader)>& use) const;
 
     const ArchiveReader first_;
     mutable std::mutex mutex_; // guards idle_; held for moments only

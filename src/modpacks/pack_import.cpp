@@ -84,13 +84,16 @@ public:
 
         progress_.tell("overrides", result_.modsInstalled, "Overrides werden kopiert...");
         place_overrides(placement, stop);
+        create_folders(work_.game_dir);
+        flush_whole_disk(work_.game_dir); // whoever hears that it is completed may lose power
         if (wish_.origin) {
             pack_source_store(context_.base, work_.game_dir)
                 .write({wish_.origin->source,
                         wish_.origin->projectId,
                         wish_.origin->versionId,
                         result_.profileName,
-                        {managed_.begin(), managed_.end()}});
+                        {managed_.begin(), managed_.end()},
+                        wish_.origin->versionDate});
         }
         progress_.done("Abgeschlossen");
         result_.failedFiles = {failures_.begin(), failures_.end()};

@@ -2,6 +2,9 @@
 
 #include "content/room.h"
 #include "core/text/text.h"
+#include "modpacks/modpack_source.h"
+
+#include <algorithm>
 
 namespace fs = std::filesystem;
 
@@ -27,6 +30,11 @@ fs::path download_archive(const Context& context, const PackRelease& release, co
     return target;
 }
 
+/// The platforms write all dates in UTC, with as many digits of a second as they like.
+std::string to_the_second(const std::string& date) {
+    return date.substr(0, std::string_view("2026-01-01T00:00:00").size());
+}
+
 } // namespace
 
 std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform platform,
@@ -36,7 +44,8 @@ std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform pl
     if (platform == Platform::modrinth) {
         for (const content::ModrinthVersion& version :
              context.modrinth.fetch_modrinth_project_versions(project_id, filter, stop)) {
-            releases.push_back({version.project_id, version.id, version.version_number});
+            releases.push_back(
+                {version.project_id, version.id, version.version_number, version.date_published});
             if (const content::ModrinthFile* archive = version.main_file())
                 releases.back().on_modrinth = *archive;
         }
@@ -46,7 +55,21 @@ std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform pl
     if (!number) throw Error("Ungültige CurseForge-Projekt-ID: " + project_id);
     for (const content::CurseForgeFile& file :
          context.content.curseforge.fetch_curseforge_mod_files(*number, filter, stop))
-        releases.push_back({project_id, std::to_string(file.id), file.displayName, {}, file});
+        releases.push_back({project_id, std::to_string(file.id), file.displayName, file.fileDate, {}, file});
+    return releases;
+}
+
+std::vector<PackRelease> fetch_pack_updates(const Context& context, Platform platform,
+                                            const ExternalPackState& installed,
+                                            const content::GameFilter& filter, std::stop_token stop) {
+    std::vector<PackRelease> releases =
+        fetch_pack_releases(context, platform, installed.projectId, filter, stop);
+    const auto listed = std::ranges::find(releases, installed.versionId, &PackRelease::id);
+    const std::string date = to_the_second(
+        listed != releases.end() && !listed->date.empty() ? listed->date : installed.versionDate);
+    std::erase_if(releases, [&](const PackRelease& release) {
+        return !release.date.empty() && to_the_second(release.date) < date;
+    });
     return releases;
 }
 

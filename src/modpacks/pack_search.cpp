@@ -2,7 +2,7 @@
 
 #include "content/room.h"
 #include "core/text/text.h"
-#include "modpacks/pack_paths.h"
+#include "modpacks/mod_archives.h"
 #include "modpacks/pack_releases.h"
 
 #include <algorithm>
@@ -32,23 +32,30 @@ std::optional<Project> find_project(const Context& context, Platform platform, c
     return std::nullopt;
 }
 
-std::vector<std::string> override_paths(const PlatformPack& pack) {
-    std::vector<std::string> paths;
-    for (const Override& each : pack.overrides()) {
-        if (each.target) paths.push_back(*each.target);
-    }
-    return paths;
-}
-
-/// What an import of the pack would write.
-std::vector<std::string> managed_paths(const Context& context, const PlatformPack& pack,
-                                       std::stop_token stop) {
-    std::vector<std::string> paths;
-    for (const ListedFile& file : pack.list_files(context.content.curseforge, stop)) {
-        if (!file.fault) paths.push_back(file.target);
-    }
-    for (std::string& path : override_paths(pack)) paths.push_back(std::move(path));
-    return paths;
+/// Those of the pack's files that lie in the game directory with its content. Any other there may be the
+/// user's, whatever it is called.
+std::vector<std::string> find_files_of(const Context& context, const PlatformPack& pack,
+                                       const fs::path& game_dir, std::stop_token stop) {
+    std::mutex mutex; // guards found
+    std::set<std::string> found;
+    const std::size_t limit = context.content.access.write_concurrency_limit(8);
+    const auto note = [&](const std::string& path) {
+        const std::lock_guard lock(mutex);
+        found.insert(path);
+    };
+    const auto look_at_file = [&](const ListedFile& file, std::stop_token inner) {
+        if (!file.fault && has_digest(context.base.digests, game_dir / file.target, file.digest, inner))
+            note(file.target);
+    };
+    const auto look_at_override = [&](const Override& each, std::stop_token inner) {
+        if (each.target && pack.archive.is_unpacked_at(each.entry, game_dir / *each.target, inner))
+            note(*each.target);
+    };
+    const std::vector<ListedFile> files = pack.list_files(context.content.curseforge, stop);
+    const std::vector<Override> overrides = pack.overrides();
+    for_each_parallel(files, limit, stop, look_at_file);
+    for_each_parallel(overrides, limit, stop, look_at_override);
+    return {found.begin(), found.end()};
 }
 
 // Among the imported archives -------------------------------------------------------------------------------
@@ -69,59 +76,54 @@ const PackRelease& release_of(const PlatformPack& pack, const std::string& file_
 }
 
 std::optional<ExternalPackState> identify_archive(const Context& context, Platform platform,
-                                                  const fs::path& file, const std::string& profile_name,
+                                                  const fs::path& file, const Profile& profile,
                                                   std::stop_token stop) {
     std::optional<PlatformPack> pack;
     pass_over_errors([&] { pack.emplace(platform, file, stop); });
     if (!pack) return std::nullopt;
     const std::string name = pack->name.value_or("");
-    if (!equal_ignoring_ascii_case(name, profile_name)) return std::nullopt;
+    if (!equal_ignoring_ascii_case(name, profile.name)) return std::nullopt;
 
     const std::optional<Project> project = find_project(context, platform, name, stop);
     if (!project) return std::nullopt;
     const std::vector<PackRelease> releases = fetch_pack_releases(context, platform, project->id, {}, stop);
     if (releases.empty()) return std::nullopt;
-    return {{platform_name(platform), project->id, release_of(*pack, file.filename(), releases).id, name,
-             managed_paths(context, *pack, stop)}};
+    std::vector<std::string> files =
+        find_files_of(context, *pack, context.profiles.resolve_profile_game_dir(profile), stop);
+    if (files.empty()) return std::nullopt;
+    const PackRelease& release = release_of(*pack, file.filename(), releases);
+    return {{platform_name(platform), project->id, release.id, name, std::move(files), release.date}};
 }
 
 // On the platforms ------------------------------------------------------------------------------------------
 
 struct Candidate {
     std::size_t place = 0; // among the releases
-    std::size_t score = 0;
-    std::unique_ptr<DownloadedPack> archive;
+    std::vector<std::string> files;
 };
 
-/// The one with the most files in the game directory; of equals, the newer. Throws why the newest couldn't be
-/// had when none could.
+/// The one with the most of its files in the game directory; of equals, the newer. It may have none. Throws
+/// why the newest couldn't be had when none could.
 Candidate best_candidate(const Context& context, const std::vector<PackRelease>& releases,
                          const fs::path& game_dir, std::stop_token stop) {
     std::mutex mutex; // guards best
-    Candidate best;
+    std::optional<Candidate> best;
     std::string error_of_newest;
-    const auto score = [&](std::size_t place, std::stop_token inner) {
+    const auto look_at = [&](std::size_t place, std::stop_token inner) {
         try {
-            auto archive = std::make_unique<DownloadedPack>(context, releases[place], inner);
-            const PlatformPack& pack = archive->pack;
-            // The names of a CurseForge pack's mods would take requests for each candidate.
-            const std::vector<std::string> paths = pack.platform == Platform::modrinth
-                                                       ? managed_paths(context, pack, inner)
-                                                       : override_paths(pack);
-            const std::size_t present =
-                std::count_if(paths.begin(), paths.end(), [&](const std::string& path) {
-                    return path_exists(game_dir / path, Links::not_followed);
-                });
+            const DownloadedPack archive(context, releases[place], inner);
+            std::vector<std::string> files = find_files_of(context, archive.pack, game_dir, inner);
             const std::lock_guard lock(mutex);
-            if (!best.archive || present > best.score || (present == best.score && place < best.place))
-                best = {place, present, std::move(archive)};
+            if (!best || files.size() > best->files.size() ||
+                (files.size() == best->files.size() && place < best->place))
+                best = {place, std::move(files)};
         } catch (const Error& error) {
             if (place == 0) error_of_newest = error.what();
         }
     };
-    run_parallel(releases.size(), context.content.access.write_concurrency_limit(4), stop, score);
-    if (!best.archive) throw Error(error_of_newest);
-    return best;
+    run_parallel(releases.size(), context.content.access.write_concurrency_limit(4), stop, look_at);
+    if (!best) throw Error(error_of_newest);
+    return std::move(*best);
 }
 
 std::optional<ExternalPackState> search_platform(const Context& context, Platform platform,
@@ -140,9 +142,9 @@ std::optional<ExternalPackState> search_platform(const Context& context, Platfor
     } catch (const Error&) {
         if (!on_modrinth) throw;
     }
-    if (on_modrinth && best.score == 0) return std::nullopt; // CurseForge may have a pack of this name too
+    if (best.files.empty()) return std::nullopt; // only called like the profile
     return {{platform_name(platform), project->id, releases[best.place].id, project->name,
-             managed_paths(context, best.archive->pack, stop)}};
+             std::move(best.files), releases[best.place].date}};
 }
 
 } // namespace
@@ -155,8 +157,8 @@ std::optional<ExternalPackState> find_imported_pack_source(const Context& contex
         if (entry.kind != FolderEntry::Kind::file) continue;
         for (const Platform platform : {Platform::modrinth, Platform::curseforge}) {
             if (stop.stop_requested()) throw Stopped();
-            if (auto found = identify_archive(context, platform, context.imports_dir() / entry.name,
-                                              profile.name, stop))
+            if (auto found =
+                    identify_archive(context, platform, context.imports_dir() / entry.name, profile, stop))
                 return found;
         }
     }

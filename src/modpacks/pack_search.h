@@ -1,5 +1,6 @@
 // Finds out which Modrinth or CurseForge modpack a profile holds when it has no record of that. The pack must
-// be called as the profile is. Nothing is written.
+// be called as the profile is, and some of its files must lie there with its content: only those are named as
+// the pack's. Nothing is written.
 #pragma once
 
 #include "modpacks/installation.h"

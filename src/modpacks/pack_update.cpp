@@ -46,6 +46,7 @@ public:
         PackPlacement placement(context_, pack_.archive, claim_overrides(), work_.game_dir);
         find_addresses(files, stop);
         progress_.total = files.size();
+        fetch(placement, files, stop);
 
         // Should the launcher be killed from here on, the next update knows what may be the pack's.
         record(managed_.old_and_claimed());
@@ -56,9 +57,11 @@ public:
             pass_over_errors([&] { record(managed_.old_and_written()); });
             throw;
         }
+        flush_whole_disk(work_.game_dir);
         managed_.remove_stale_files();
         source_.projectId = release.project_id;
         source_.versionId = release.id;
+        source_.versionDate = release.date;
         record(managed_.new_paths());
         progress_.done();
         return {work_.profile.id,         work_.profile.name,    0,
@@ -102,37 +105,51 @@ private:
             const ListedFile& file = files[index];
             if (may_fail(file) || !managed_.may_write(file.target)) return;
             if (!trim(file.on_curseforge->downloadUrl.value_or("")).empty()) return;
-            if (!has_digest(context_.base.digests, work_.game_dir / file.target, file.digest, inner))
-                context_.content.curseforge_files.ensure_obtainable(*file.on_curseforge, inner);
+            if (has_digest(context_.base.digests, work_.game_dir / file.target, file.digest, inner)) return;
+            const content::CurseForgeFiles& curseforge = context_.content.curseforge_files;
+            try {
+                curseforge.ensure_obtainable(*file.on_curseforge, inner);
+            } catch (const content::NoDownloadUrl&) {
+                throw Error(content::curseforge_manual_download_marker(
+                    curseforge.build_curseforge_manual_download(*file.on_curseforge, inner)));
+            }
         };
         place_side_by_side(targets, context_.content.access.download_concurrency_limit(16), stop,
                            find_address);
     }
 
-    void place(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
-        std::vector<std::string> errors(files.size());
-        const auto place_file = [&](std::size_t index, std::stop_token inner) {
-            const ListedFile& file = files[index];
-            if (!managed_.may_write(file.target)) return;
+    /// Nothing in the game directory changes before all that is required has come.
+    void fetch(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
+        missing_.resize(files.size());
+        const auto fetch_file = [&](std::size_t index, std::stop_token inner) {
+            if (!managed_.may_write(files[index].target)) return;
             try {
-                placement.place_file(file, inner);
-                managed_.note_written(file.target);
+                placement.fetch_file(index, files[index], inner);
             } catch (const Error& error) {
-                if (!may_fail(file)) throw;
-                errors[index] = error.what();
+                if (!may_fail(files[index])) throw;
+                missing_[index] = error.what();
             }
         };
-        placement.for_each_file(files, stop, place_file, [&](std::size_t index) {
-            if (!errors[index].empty()) failures_.push_back(errors[index]);
+        placement.for_each_file(files, stop, fetch_file, [&](std::size_t index) {
+            if (!missing_[index].empty()) failures_.push_back(missing_[index]);
             progress_.count(from_modrinth_ ? "files" : split(files[index].target, '/').front(),
                             files[index].name);
         });
-        for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
-            const std::string& target = *placement.overrides()[index].target;
-            if (!managed_.may_write(target)) continue;
-            placement.place_override(index, stop);
+        placement.check_overrides();
+    }
+
+    void place(const PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
+        const auto place = [&](const std::string& target, const std::function<void()>& move) {
+            if (!managed_.may_write(target)) return;
+            move();
             managed_.note_written(target);
+        };
+        for (std::size_t index = 0; index < files.size(); ++index) {
+            if (!missing_[index].empty()) continue;
+            place(files[index].target, [&] { placement.place_fetched_file(index, files[index], stop); });
         }
+        for (std::size_t index = 0; index < placement.overrides().size(); ++index)
+            place(*placement.overrides()[index].target, [&] { placement.place_override(index, stop); });
     }
 
     void record(std::vector<std::string> managed_paths) {
@@ -147,6 +164,7 @@ private:
     const bool from_modrinth_;
     ManagedFiles managed_;
     Progress progress_;
+    std::vector<std::string> missing_; // why an optional file couldn't be had, by its place in the list
     std::vector<std::string> failures_;
 };
 
@@ -175,7 +193,7 @@ std::optional<ModpackUpdateStatus> check_modpack_update(const Context& context, 
     if (!platform) return std::nullopt;
     const std::string& installed = source->versionId;
     const auto releases =
-        fetch_pack_releases(context, *platform, source->projectId, content::GameFilter::of(profile), stop);
+        fetch_pack_updates(context, *platform, *source, content::GameFilter::of(profile), stop);
     return {{profile_id, source->source, source->packName, installed,
              releases.empty() ? installed : releases.front().label,
              !releases.empty() && releases.front().id != installed}};
@@ -185,12 +203,15 @@ std::optional<ModpackUpdateStatus>
 relink_profile_modpack(const Context& context, const std::string& profile_id, std::stop_token stop) {
     const Context patient = context.patient();
     if (!load_torvane_pack_state(context.game_dir_of(profile_id))) {
-        context.profiles.find_profile_with_game_dir(profile_id); // throws the right text for an unknown id
-        // The files tell which version it is: no update may change them meanwhile.
-        const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-        std::optional<ExternalPackState> found = relink_modpack_source(patient, work.profile, stop);
+        const auto [profile, game_dir] = context.profiles.find_profile_with_game_dir(profile_id);
+        const std::optional<ExternalPackState> before = load_external_pack_state(context.base, game_dir);
+        // Without a turn, because this downloads archives and a launch mustn't wait for that.
+        std::optional<ExternalPackState> found = relink_modpack_source(patient, profile, stop);
         if (!found) return std::nullopt;
+        const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
         pack_source_store(context.base, work.game_dir).change([&](ExternalPackState& stored) {
+            // An import or update that has ended meanwhile knows better.
+            if (!stored.source.empty() && stored != before) return;
             // An update may have written what the version that was found doesn't have.
             if (stored.source == found->source && stored.projectId == found->projectId)
                 add_missing(found->managedPaths, stored.managedPaths);
@@ -214,8 +235,8 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
-    const auto releases = fetch_pack_releases(context.patient(), platform, source.projectId,
-                                              content::GameFilter::of(work.profile), stop);
+    const auto releases =
+        fetch_pack_updates(context.patient(), platform, source, content::GameFilter::of(work.profile), stop);
     if (releases.empty()) {
         throw Error(platform == Platform::modrinth ? "Keine kompatible Modrinth-Modpack-Version gefunden"
                                                    : "Keine kompatible CurseForge-Modpack-Version gefunden");

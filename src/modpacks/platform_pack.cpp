@@ -2,6 +2,7 @@
 
 #include "content/content_types.h"
 #include "content/curseforge_files.h"
+#include "core/http/public_address.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"
@@ -22,6 +23,7 @@ struct MrIndexFile {
     std::vector<std::string> downloads;
     std::map<std::string, std::string> hashes;
     std::optional<MrEnv> env;
+    json::OrUnknown<std::uint64_t> fileSize; // in bytes; 0 when it isn't told
 };
 
 /// modrinth.index.json
@@ -70,7 +72,8 @@ template <>
 struct json::Describe<MrIndexFile> {
     using R = MrIndexFile;
     static constexpr Field fields[] = {field<&R::path>(), field<&R::downloads>(),
-                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted()};
+                                       field<&R::hashes>().defaulted(), field<&R::env>().defaulted(),
+                                       field<&R::fileSize>().defaulted()};
     static constexpr Info info{"MrIndexFile", fields};
 };
 
@@ -150,6 +153,8 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     } else {
         file.target = *path + ending_of(file);
         file.url = std::move(entry.downloads.front());
+        with_prefix(file.name + ": ", [&] { http::ensure_public_download_address(file.url); });
+        if (const auto* size = std::get_if<std::uint64_t>(&entry.fileSize)) file.size = *size;
     }
     return file;
 }
@@ -194,7 +199,7 @@ PlatformPack::PlatformPack(Platform its_platform, const std::filesystem::path& f
 void PlatformPack::read_modrinth_index() {
     std::optional<std::string> text = archive.read_text("modrinth.index.json");
     if (!text) throw Error("Keine modrinth.index.json in der .mrpack-Datei gefunden");
-    MrIndex index = json::read_record_text<MrIndex>(*text);
+    MrIndex index = json::read_record_text<MrIndex>(*text, json::from_a_stranger);
     text.reset();
     name = index.name;
     version = index.versionId;
@@ -211,7 +216,7 @@ void PlatformPack::read_modrinth_index() {
 void PlatformPack::read_curseforge_manifest() {
     const std::optional<std::string> text = archive.read_text("manifest.json");
     if (!text) throw Error("Keine manifest.json in der ZIP-Datei gefunden");
-    CfManifest manifest = json::read_record_text<CfManifest>(*text);
+    CfManifest manifest = json::read_record_text<CfManifest>(*text, json::from_a_stranger);
     name = manifest.name;
     version = manifest.version;
     game_version = manifest.minecraft.version;

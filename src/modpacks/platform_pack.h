@@ -22,6 +22,7 @@ struct ListedFile {
     bool optional = false;
     std::string url = {};    // of a Modrinth pack's file
     std::string digest = {}; // empty when none is published
+    std::uint64_t size = 0;  // of a Modrinth pack's file; 0 when it isn't told
     std::shared_ptr<content::CurseForgeFile> on_curseforge = {};
 
     /// Why it can't be installed, in the words of an import and of an update.
@@ -38,7 +39,8 @@ struct Override {
 
 class PlatformPack {
 public:
-    /// Reads the index or the manifest. Throws when there is none.
+    /// Reads the index or the manifest. Throws when there is none, and when it has a file fetched from an
+    /// address that isn't public.
     PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop);
 
     const Platform platform;

@@ -61,10 +61,11 @@ void SilentServices::ask(const std::string& name, const std::function<void()>& r
 }
 
 http::ReceivedFile SilentServices::download(const content::PlatformAccess& access, const std::string& url,
-                                            const http::Destination& destination, std::stop_token stop) {
+                                            const http::Destination& destination, std::stop_token stop,
+                                            content::Addresses allowed) {
     std::optional<http::ReceivedFile> file;
     ask(http::Address::parse(url).origin,
-        [&] { file.emplace(access.download_with_retries(url, destination, stop)); });
+        [&] { file.emplace(access.download_with_retries(url, destination, stop, allowed)); });
     return std::move(*file);
 }
 

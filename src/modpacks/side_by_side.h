@@ -27,7 +27,8 @@ public:
     void ask(const std::string& service, const std::function<void()>& request);
     /// A download with three attempts; its host is the service.
     http::ReceivedFile download(const content::PlatformAccess& access, const std::string& url,
-                                const http::Destination& destination, std::stop_token stop);
+                                const http::Destination& destination, std::stop_token stop,
+                                content::Addresses allowed = content::Addresses::any);
 
 private:
     struct Service {

@@ -17,7 +17,8 @@ constexpr std::size_t readers_at_once = 8;
 
 ExportManifest read_export_manifest(ArchiveReader& reader) {
     if (!reader.find(ExportManifest::entry_name)) throw Error("specified file not found in archive");
-    auto manifest = json::read_record_text<ExportManifest>(reader.read_all(longest_manifest));
+    auto manifest =
+        json::read_record_text<ExportManifest>(reader.read_all(longest_manifest), json::from_a_stranger);
     if (!manifest.format.starts_with(ExportManifest::known_formats)) {
         throw Error("Keine gültige Torvane-Pack-Datei (Format-ID fehlt).");
     }

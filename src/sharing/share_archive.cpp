@@ -92,7 +92,7 @@ private:
         if (read_entry(largest_description, [&](std::string_view piece) { text += piece; }) > entry.size) {
             throw unpacks_too_large();
         }
-        if (json::read_record_text<Manifest>(text) != manifest_) {
+        if (json::read_record_text<Manifest>(text, json::from_a_stranger) != manifest_) {
             throw Error("Archiv stimmt nicht mit der bestätigten Vorschau überein");
         }
     }

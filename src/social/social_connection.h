@@ -21,7 +21,8 @@ public:
     /// For work in the background that needs a session; the profile is asked for only when there was none.
     void ensure_social_connected(std::stop_token stop);
     /// Without a session it fails.
-    SocialProfile fetch_my_social_profile(std::stop_token stop);
+    SocialProfile fetch_my_social_profile(std::stop_token stop,
+                                          http::Admission admission = http::Admission::awaited);
 
     /// Sends a heartbeat's request, unless the activity of that generation is over. Any status comes back.
     std::optional<http::Response> send_activity(const http::Request& request, std::uint64_t generation,

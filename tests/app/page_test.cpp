@@ -1,3 +1,4 @@
+#include "app/launcher.h"
 #include "app/page.h"
 #include "app/program.h"
 #include "core/files/files.h"
@@ -156,6 +157,16 @@ TEST(Program, GoesOnAfterBadInput) {
     EXPECT_TRUE(program.line().starts_with(R"({"id":"a","error":"invalid type: sequence, expected a map)"));
     program.send("{\"id\":3,\"command\":\"get_auto_update_enabled\",\"args\":null}\n");
     EXPECT_EQ(program.line(), R"({"id":3,"ok":true})");
+    for (const char* cut :
+         {R"("\ud83d")", R"("\ude00")", R"("\ud83dx\n")", R"("\ud83d\u0041")", "\"\xF0\x9F\"", "1e999"}) {
+        const std::string args = R"("command":"get_auto_update_enabled","args":{"text":)" + std::string(cut);
+        program.send(R"({"id":4,)" + args + "}}\n");
+        EXPECT_TRUE(program.line().starts_with(R"({"id":4,"error":")")) << cut;
+        program.send("{" + args + R"(},"id":5})" + "\n");
+        EXPECT_TRUE(program.line().starts_with(R"({"id":5,"error":")")) << cut;
+    }
+    program.send("{\"id\":6,\"args\":{]\n");
+    EXPECT_TRUE(program.line().starts_with(R"({"id":6,"error":")"));
     const std::string piece(1 << 20, 'x');
     for (int i = 0; i < 100; ++i) program.send(piece);
     program.send("\n{\"id\":2,\"command\":\"get_auto_update_enabled\"}\n");
@@ -182,7 +193,7 @@ TEST(Program, WritesIntoNoFileWhenItHasNoOutput) {
     Program program(folder, {"-c", R"(exec "$0" call get_settings <&- >&- 2>&-)", launcher_program()},
                     Process::Stream::pipe, "/bin/sh");
     EXPECT_EQ(program.end(), 0);
-    EXPECT_EQ(read_file(folder / "data/torvane-launcher/launcher.lock"), "");
+    EXPECT_EQ(read_file(folder / "data/torvane-launcher/launcher.lock"), "quitting");
 }
 
 TEST(Program, SharesItsDataDirectoryWithNoOther) {
@@ -195,6 +206,19 @@ TEST(Program, SharesItsDataDirectoryWithNoOther) {
     EXPECT_EQ(second.end(), 1);
     EXPECT_EQ(first.end(), 0);
     EXPECT_EQ(Program(folder).end(), 0);
+}
+
+TEST(Program, WaitsForOneThatQuits) {
+    TemporaryFolder folder;
+    std::optional<DataDirectoryLock> last(folder / "data/torvane-launcher");
+    last->note_quitting();
+    Program next(folder);
+    char said[200];
+    const std::size_t size = next.process().read_errors(said, sizeof said);
+    EXPECT_TRUE(std::string_view(said, size).starts_with("Der vorige Launcher beendet sich noch."));
+    last.reset();
+    EXPECT_EQ(next.call("get_auto_update_enabled"), R"({"id":1,"ok":true})");
+    EXPECT_EQ(next.end(), 0);
 }
 
 TEST(Program, LeavesWholeSettingsWhenItIsKilled) {

@@ -273,6 +273,23 @@ TEST(Json, LimitsNestingInWhatIsReadAndInWhatIsSkipped) {
     EXPECT_THROW(json::read_record_text<Wallet>(R"({"balance":1,"x":)" + nested(127) + "}"), json::ReadError);
 }
 
+TEST(Json, RefusesTooManyValuesWhileReading) {
+    const auto error_of = [](auto value, std::string_view text) -> std::string {
+        try {
+            json::read_record_text<decltype(value)>(text, json::TextRules{.most_values = 4});
+            return "";
+        } catch (const json::ReadError& error) {
+            return error.what();
+        }
+    };
+    EXPECT_EQ(error_of(json::Value(), "[[],null,{}]"), "");
+    EXPECT_EQ(error_of(json::Value(), "[[],null,{},5,oh"), "too many values at line 1 column 12");
+    EXPECT_NE(error_of(Wallet(), R"({"balance":1,"skipped":[1,2]})"), "");
+    EXPECT_EQ(error_of(Download(), R"({"majorVersion":21,"kind":"java"})"), "")
+        << "what is read twice counts once";
+    EXPECT_EQ(json::from_a_stranger.most_values, 1'000'000u);
+}
+
 TEST(Json, KnowsAliasesAndOtherKeysForWriting) {
     EXPECT_EQ(json::write_compact_json(json::read_record_text<Part>(R"({"filePath":"a"})")),
               R"({"partPath":"a","order":0})");

@@ -1,6 +1,8 @@
-#include "core/tasks/outcome.h"
+#include "core/tasks/asked_together.h"
 
 #include <gtest/gtest.h>
+
+#include <latch>
 
 using namespace std::chrono_literals;
 
@@ -35,4 +37,22 @@ TEST(RunApart, GoesOnWhenItsCallerLeaves) {
 
     auto failing = run_apart(tasks, [](std::stop_token) -> int { throw Error("why"); });
     EXPECT_THROW(failing->wait({}), Error);
+}
+
+TEST(AskedTogether, OthersGoOnWhenWhoFindsOutGivesUp) {
+    AskedTogether<int> questions;
+    std::latch is_asked(1);
+    std::jthread leaves([&](std::stop_token stop) {
+        const auto find_out = [&]() -> int {
+            is_asked.count_down();
+            sleep_for(1h, stop);
+            throw Stopped();
+        };
+        EXPECT_THROW(questions.ask("list", stop, find_out), Stopped);
+    });
+    is_asked.wait();
+    EXPECT_EQ(questions.ask("other", {}, [] { return 1; }), 1);
+    std::jthread stays([&] { EXPECT_EQ(questions.ask("list", {}, [] { return 5; }), 5); });
+    std::this_thread::sleep_for(20ms); // so that it most likely waits already
+    leaves.request_stop();
 }

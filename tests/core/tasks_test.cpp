@@ -7,6 +7,7 @@
 #include <atomic>
 #include <latch>
 #include <numeric>
+#include <semaphore>
 #include <set>
 
 using namespace std::chrono_literals;
@@ -32,6 +33,28 @@ TEST(Tasks, RunSideBySideAndAreJoinedWhenTheyStop) {
         EXPECT_THROW(tasks.start([&](std::stop_token) { ++ended; }), Stopped);
     }
     EXPECT_EQ(ended, 20);
+}
+
+struct AtThreadEnd {
+    std::function<void()> body;
+    ~AtThreadEnd() { body(); }
+};
+
+TEST(Tasks, ThatHaveEndedWaitForNoOther) {
+    std::binary_semaphore second_runs(0), first_ends(0), second_is_gone(0);
+    Tasks tasks;
+    tasks.start([&](std::stop_token) {
+        thread_local const AtThreadEnd end{[&] {
+            first_ends.release();
+            EXPECT_TRUE(second_is_gone.try_acquire_for(20s)) << "threads pile up behind a slow one";
+        }};
+        second_runs.acquire();
+    });
+    tasks.start([&](std::stop_token) {
+        thread_local const AtThreadEnd end{[&] { second_is_gone.release(); }};
+        second_runs.release();
+        first_ends.acquire();
+    });
 }
 
 TEST(Tasks, ThatThrowAreToldAndHarmNothing) {

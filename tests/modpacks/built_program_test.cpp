@@ -293,6 +293,8 @@ TEST_F(BuiltModpacksTest, AKilledInstallationGoesOnInItsProfile) {
     hold_up("first.jar", jar_of("first.jar"));
     launcher->run("enqueue_download", {{"request", Object{{"kind", "modpack"}, {"modpackId", "p"}}}});
     ASSERT_TRUE(eventually([&] { return profiles().size() == 2 && fs::exists(dir / "mods/lib.jar"); }));
+    const Value list = launcher->run("get_downloads");
+    launcher->run("retry_download", {{"taskId", list.find("tasks")->get<Array>()->back().text_at("id")}});
     kill_and_start_again();
 
     const Value task = last_task_when_ended();

@@ -352,6 +352,21 @@ TEST_F(MakerPackTest, FortyMissingFilesComeFromTheArchiveAsFarAsItHasThem) {
     EXPECT_EQ(internet.requests(PretendedCatalog::site, archive).size(), 0u);
 }
 
+TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
+    site.set_modpack("p", {linked_mod("a", "a.jar")});
+    install();
+    Value older = profiles().back();
+    for (const char* member : {"version", "loader"})
+        older.get<Object>()->insert_or_assign(member, member == std::string("version") ? "1.19" : "forge");
+    run("update_profile", {{"profile", older}});
+    internet.forget_requests();
+    const Profile checked = modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    EXPECT_EQ(checked.version, "1.20.4");
+    EXPECT_EQ(checked.loader, ModLoader::fabric);
+    EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
+    EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {
     site.set_modpack("p", {linked_mod("a", "a.jar")});
     install();

@@ -1,8 +1,18 @@
 #include "modpacks/pretended_packs.h"
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <future>
 
 namespace fs = std::filesystem;
+
+static std::function<void()> at_flush; // set while nothing runs
+/// Stands before the system's own, to look at what is there when the disk is flushed.
+extern "C" int syncfs(int descriptor) noexcept {
+    if (at_flush) at_flush();
+    return static_cast<int>(syscall(SYS_syncfs, descriptor));
+}
 
 namespace {
 
@@ -43,7 +53,6 @@ TEST_F(PackImportTest, AnOverrideWinsOverADownloadAndEventsKeepTheirOrder) {
     EXPECT_EQ(progress(import_event),
               (Names{"metadata 0/1 Modrinth-Dateien werden vorbereitet...", "files 1/1 a.jar",
                      "overrides 1/1 Overrides werden kopiert...", "done 1/1 Abgeschlossen"}));
-    EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
 }
 
 TEST_F(PackImportTest, TheProfileIsAsTheArchiveSays) {
@@ -108,15 +117,35 @@ TEST_F(PackImportTest, AFailedFileFailsAModrinthPackWhenAllOthersHaveCome) {
     EXPECT_EQ(progress(import_event).back(), "files 1/7 a.jar");
 }
 
+TEST_F(PackImportTest, AStrangersPackReachesOnlyThePublicInternet) {
+    const auto from = [&](const std::string& address) {
+        return with(listed("mods/a.jar", "a"), {{"downloads", Array{address}}});
+    };
+    for (const std::string address :
+         {"file://" + on_disk("a"), std::string("http://mirror.example.net/a"),
+          std::string("https://127.0.0.1/a"), std::string("https://mirror.example.net:8443/a"),
+          std::string("https://api.minecraftservices.com/minecraft/profile")})
+        EXPECT_EQ(import_mrpack(mrpack({listed("b", "b"), from(address)})),
+                  "mods/a.jar: Unsichere Download-Adresse abgelehnt: " + address);
+    EXPECT_EQ(profiles().size(), 1u);
+    EXPECT_EQ(internet.requests().size(), 0u);
+
+    internet.answer("mirror.example.net", "/a",
+                    PretendedAnswer{.status = 302, .headers = {{"Location", "https://10.0.0.1/a"}}});
+    const std::string error =
+        *import_mrpack(mrpack({from("https://mirror.example.net/a")})).get<std::string>();
+    EXPECT_NE(error.find("mods/a.jar konnte nicht heruntergeladen werden: Unsichere"), std::string::npos)
+        << error;
+}
+
 TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
-    Array files{with(listed("local", "x"), {{"downloads", Array{"file://" + on_disk("x")}}})};
+    Array files;
     for (const std::string name : {"a", "b", "c", "d"}) files.push_back(listed(name, name));
     internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("b"), PretendedAnswer{.status = 500});
     internet.answer(PretendedCatalog::content, "/files/" + sha256_hex("d"),
                     PretendedAnswer{.body = "cut off", .cut_off_after = 2});
     const std::string error = *import_mrpack(mrpack(files)).get<std::string>();
-    for (const std::string name :
-         {"3 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d", "; local"})
+    for (const std::string name : {"2 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d"})
         EXPECT_NE(error.find(name + " konnte nicht heruntergeladen werden: "), std::string::npos) << error;
     go_on_with(profiles().back(), "id");
     EXPECT_EQ(files_below(dir), (Names{"a", "c"}));
@@ -165,8 +194,8 @@ TEST_F(PackImportTest, ACurseForgePackGoesOnPastEveryFileThatFails) {
     const Value result = go_on_with(import_zip(
         curseforge_zip(files, {{"data/config/a", "a"}, {"overrides/b", "b"}}, {{"overrides", "/data//"}})));
     EXPECT_EQ(texts(result, "failedFiles"),
-              (Names{"SHA-1-Prüfung der CurseForge-Datei fehlgeschlagen.",
-                     "X: CurseForge hat einen ungültigen Dateinamen geliefert.",
+              (Names{"X: CurseForge hat einen ungültigen Dateinamen geliefert.",
+                     "e.jar: SHA-1-Prüfung der CurseForge-Datei fehlgeschlagen.",
                      "pack.zip: CurseForge-Projekttyp 4471 hat keinen unterstützten Installationsordner"}));
     EXPECT_EQ(files_below(dir), (Names{"config/a", "mods/a.jar", "saves/w.zip"}));
     EXPECT_EQ(internet.requests(PretendedCurseForge::api, "/v1/mods/files").size(), 3u);
@@ -175,6 +204,100 @@ TEST_F(PackImportTest, ACurseForgePackGoesOnPastEveryFileThatFails) {
     const Names told = progress(import_event);
     ASSERT_EQ(told.size(), 5u);
     EXPECT_EQ(told[3], "overrides 2/120 Overrides werden kopiert...");
+}
+
+TEST_F(PackImportTest, AnImportThatFailedGoesOnInItsProfile) {
+    const std::string archive = mrpack({listed("mods/a.jar", "a"), listed("mods/b.jar", "b")});
+    const std::string missing = "/files/" + sha256_hex("b");
+    publish_mrpack("V1", archive);
+    for (const Object& request : {Object{{"kind", "mrpackImport"}, {"mrpackPath", on_disk(archive)}},
+                                  Object{{"kind", "modrinthMod"}, {"versionId", "V1"}}}) {
+        internet.answer(PretendedCatalog::content, missing, PretendedAnswer{.status = 404});
+        const std::size_t before = profiles().size();
+        const Value failed = queue(request);
+        EXPECT_EQ(failed.text_at("status") + failed.text_at("targetProfileId"), "failed" + id);
+        internet.answer(PretendedCatalog::content, missing, PretendedAnswer{.body = "b"});
+        internet.forget_requests();
+        run("retry_download", {{"taskId", failed.text_at("id")}});
+        EXPECT_EQ(wait_for_task(failed.text_at("id")).text_at("status"), "completed");
+        EXPECT_EQ(profiles().size(), before + 1);
+        EXPECT_EQ(files_below(dir / "mods"), (Names{"a.jar", "b.jar"}));
+        EXPECT_EQ(internet.requests(PretendedCatalog::content).size(), 1u) << "what has come stays";
+    }
+}
+
+TEST_F(PackImportTest, WhatIsCompletedIsOnTheDisk) {
+    publish_mrpack("V1", mrpack({listed("mods/a1.jar", "a")}, {{"overrides/o", "o"}}));
+    site.set_modpack("p", {linked_mod("1", "first.jar")}, {site.modpack_file("o", "o")});
+    Names flushed;
+    at_flush = [&] {
+        const fs::path newest = game_dir(profiles().back().text_at("id"));
+        for (const char* record : {"modpack_source.json", "torvane_pack.json"}) {
+            const Value stored = json::parse(read_file_if_present(newest / record).value_or("{}"));
+            flushed.push_back(stored.text_at("versionId") + stored.text_at("packCatalogHash"));
+        }
+        for (const std::string& file : files_below(newest)) {
+            if (!file.ends_with(".json")) flushed.push_back(file);
+        }
+    };
+    const auto flushed_during = [&](const std::function<void()>& work) {
+        flushed.clear();
+        work();
+        return flushed;
+    };
+    EXPECT_EQ(flushed_during([&] {
+                  queue({{"kind", "modrinthMod"}, {"versionId", "V1"}});
+              }),
+              (Names{"", "", "mods/a1.jar", "o"}));
+    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2")}));
+    EXPECT_EQ(flushed_during([&] { for_profile("update_profile_modpack"); }),
+              (Names{"V1", "", "mods/a1.jar", "mods/a2.jar", "o"}))
+        << "the old version's files go when the new ones are safe";
+    EXPECT_EQ(flushed_during([&] {
+                  queue({{"kind", "modpack"}, {"modpackId", "p"}});
+              }),
+              (Names{"", "", "mods/first.jar", "o"}));
+    EXPECT_EQ(flushed_during([&] { for_profile("repair_torvane_modpack"); }), Names())
+        << "nothing was written";
+    at_flush = nullptr;
+}
+
+TEST_F(PackImportTest, AHostsPageIsNotTakenForAFile) {
+    const std::string page = "\n<!DOCTYPE html><html>try again</html>";
+    const Object no_digest{{"hashes", Array()}}, no_length{{"hashes", Array()}, {"fileLength", 0}};
+    const auto file = [&](std::uint64_t id, const std::string& name, const Object& changes = {}) {
+        curseforge.add_file({.id = id, .project = id + 1000, .filename = name, .changes = changes});
+        return named(id);
+    };
+    const Array files{file(1, "once.jar"), file(2, "digest.jar"), file(3, "length.jar", no_digest),
+                      file(4, "page.jar", no_length), file(5, "half.jar", no_length)};
+    const auto answer_of = [&](std::uint64_t id, const PretendedAnswer& answer) {
+        internet.answer(PretendedCurseForge::cdn, "/files/" + std::to_string(id), answer);
+    };
+    std::atomic<int> asked = 0;
+    internet.answer(PretendedCurseForge::cdn, "/files/1", [&](const PretendedRequest&) {
+        return PretendedAnswer{.body = ++asked == 1 ? page : jar_of("1")};
+    });
+    for (const std::uint64_t id : {2, 3, 4}) answer_of(id, {.body = page});
+    answer_of(5, {.body = jar_of("5").substr(0, 40)});
+
+    const Value result = go_on_with(import_zip(curseforge_zip(files)));
+    EXPECT_EQ(texts(result, "failedFiles"),
+              (Names{"digest.jar: SHA-1-Prüfung der CurseForge-Datei fehlgeschlagen.",
+                     "half.jar konnte nicht heruntergeladen werden: keine vollständige JAR/ZIP-Datei",
+                     "length.jar konnte nicht heruntergeladen werden: the file isn't " +
+                         std::to_string(jar_of("3").size()) + " bytes long",
+                     "page.jar konnte nicht heruntergeladen werden: keine vollständige JAR/ZIP-Datei"}));
+    EXPECT_EQ(files_below(dir), Names{"mods/once.jar"});
+
+    const Object nothing_known{{"hashes", Object()}, {"fileSize", "unknown"}};
+    const auto listed_page = [&](const std::string& path) { return with(listed(path, page), nothing_known); };
+    EXPECT_EQ(import_mrpack(mrpack({listed_page("config/help.html"), listed_page("config/a.toml"),
+                                    with(listed("b.txt", "b"), {{"hashes", Object()}, {"fileSize", 5}})})),
+              "2 Modrinth-Datei(en) konnten nicht installiert werden: Prüfsumme stimmt nicht für b.txt; "
+              "config/a.toml konnte nicht heruntergeladen werden: eine Webseite statt der Datei");
+    go_on_with(profiles().back(), "id");
+    EXPECT_EQ(files_below(dir), Names{"config/help.html"});
 }
 
 TEST_F(PackImportTest, AnIndexOfAHundredThousandFilesCanBeStopped) {
@@ -191,7 +314,8 @@ TEST_F(PackImportTest, AnIndexOfAHundredThousandFilesCanBeStopped) {
     wait_for(R"("phase":"files")");
     stop.request_stop();
     EXPECT_EQ(running.get(), "Vorgang abgebrochen");
-    EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
+    for (const auto& entry : fs::directory_iterator(game_dir(profiles().back().text_at("id"))))
+        EXPECT_TRUE(entry.is_regular_file()) << "what is unpacked out of sight goes: " << entry;
 }
 
 TEST_F(PackImportTest, EveryKindOfQueuedPackBecomesAProfile) {
@@ -200,7 +324,8 @@ TEST_F(PackImportTest, EveryKindOfQueuedPackBecomesAProfile) {
     const std::string curseforge_pack = curseforge_zip({offered(1, "a.jar", false)}, {{"overrides/o", "o"}});
     publish_mrpack("V1", modrinth_pack);
     publish_curseforge_zip(90, curseforge_pack);
-    const std::string paths = R"("packName":"Insel","managedPaths":["mods/a.jar.disabled","o"]})";
+    const std::string paths = R"("packName":"Insel","managedPaths":["mods/a.jar.disabled","o"],)"
+                              R"("versionDate":"2026-01-01T00:00:00Z"})";
     const struct {
         Object request;
         bool names_profile;

@@ -1,3 +1,4 @@
+#include "app/rooms.h"
 #include "modpacks/pretended_packs.h"
 
 namespace fs = std::filesystem;
@@ -27,6 +28,15 @@ protected:
         Names paths = files_below(dir);
         std::erase(paths, "modpack_source.json");
         return paths;
+    }
+    /// The error by which the page learns which file to ask the player for.
+    std::string manual_download_of(std::uint64_t file_id, const std::string& name) const {
+        const std::string number = std::to_string(file_id);
+        return R"(CURSEFORGE_MANUAL_DOWNLOAD:{"fileId":)" + number + R"(,"projectId":)" +
+               std::to_string(file_id + 1000) + R"(,"fileName":")" + name + R"(","displayName":"File )" +
+               number + R"(","expectedSize":)" + std::to_string(jar_of(number).size()) +
+               R"(,"pageUrl":"https://www.curseforge.com/minecraft/mc-mods/project-)" +
+               std::to_string(file_id + 1000) + "/files/" + number + R"("})";
     }
     std::string installed_version() const { return stored("modpack_source.json").text_at("versionId"); }
 };
@@ -75,21 +85,16 @@ TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
               "minemineplayed");
 }
 
-TEST_F(PackUpdateTest, AFailedUpdateRecordsWhatItWroteAndTheNextFinishesIt) {
-    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}));
+TEST_F(PackUpdateTest, AnUpdateThatMissesAFileChangesNothing) {
+    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}, {{"overrides/o", "1"}}));
+    const std::string before = read_file(dir / "modpack_source.json");
     const Object damaged{{"hashes", Object{{"sha512", std::string(128, '0')}}}};
     publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2"), with(listed("mods/b.jar", "b"), damaged),
                                  with(listed("mods/c.jar", "c"), damaged)},
-                                {{"overrides/config/later.toml", "2"}}));
+                                {{"overrides/o", "2"}}));
     EXPECT_EQ(update(), "Prüfsumme stimmt nicht für mods/b.jar");
-    EXPECT_EQ(installed_version(), "V1");
-    EXPECT_EQ(files(), (Names{"mods/a1.jar", "mods/a2.jar"}));
-    EXPECT_EQ(managed(), files());
-
-    put_file(dir / "config/later.toml", "mine");
-    publish_mrpack("V3", mrpack({listed("mods/a3.jar", "a3")}));
-    update();
-    EXPECT_EQ(files(), (Names{"config/later.toml", "mods/a3.jar"}));
+    EXPECT_EQ(files(), (Names{"mods/a1.jar", "o"}));
+    EXPECT_EQ(read_file(dir / "o") + read_file(dir / "modpack_source.json"), "1" + before);
 }
 
 TEST_F(PackUpdateTest, AFileThatTheUserMakesDuringTheDownloadsIsKept) {
@@ -167,6 +172,58 @@ TEST_F(PackUpdateTest, SaysWhyAProfileCannotBeUpdated) {
     EXPECT_EQ(*check().find("updateAvailable"), false);
 }
 
+TEST_F(PackUpdateTest, AnOlderVersionIsNoUpdate) {
+    const auto publish = [&](bool on_modrinth, std::uint64_t number, const std::string& date) {
+        const Object dates{{"date_published", date}, {"fileDate", date}};
+        const std::string name = std::to_string(number),
+                          bytes = on_modrinth ? mrpack({}) : curseforge_zip({});
+        if (on_modrinth)
+            modrinth.add_version(
+                {.id = name, .project = "insel", .filename = name, .bytes = bytes, .changes = dates});
+        else
+            curseforge.add_file(
+                {.id = number, .project = 9, .filename = name + ".zip", .bytes = bytes, .changes = dates});
+    };
+    modrinth.add_project("insel", "Insel", "modpack");
+    curseforge.add_project(9, "Insel", 4471);
+    for (const bool on_modrinth : {true, false}) {
+        publish(on_modrinth, 2, "2026-02-01T00:00:00.5Z");
+        queue(on_modrinth ? Object{{"kind", "modrinthMod"}, {"versionId", "2"}}
+                          : Object{{"kind", "curseforgeMod"}, {"fileId", 2}});
+        publish(on_modrinth, 1, "2026-01-31T23:59:59.9Z");
+        EXPECT_EQ(*check().find("updateAvailable"), false);
+        update();
+        EXPECT_EQ(installed_version(), "2") << "it can be installed again";
+
+        // The installed one is withdrawn.
+        Value record = stored("modpack_source.json");
+        record.get<Object>()->insert_or_assign("versionId", "withdrawn");
+        record.get<Object>()->insert_or_assign("versionDate", "2026-03-01T00:00:00Z");
+        put_file(dir / "modpack_source.json", json::write_compact_json(record));
+        EXPECT_EQ(*check().find("updateAvailable"), false);
+        publish(on_modrinth, 4, "2026-03-01T00:00:00.0001Z");
+        EXPECT_EQ(*check().find("updateAvailable"), true);
+        update();
+        EXPECT_EQ(installed_version() + stored("modpack_source.json").text_at("versionDate"),
+                  "42026-03-01T00:00:00.0001Z");
+    }
+}
+
+TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
+    go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
+    publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));
+    put_file(dir / "a", "a");
+    const std::string newer =
+        R"({"source":"modrinth","projectId":"insel","versionId":"V9","packName":"Insel"})";
+    internet.answer(PretendedModrinth::cdn, "/data/V1", [&](const PretendedRequest&) {
+        const Profiles::AtWork launch = launcher().rooms().profiles.store.take_turn(id, {});
+        put_file(dir / "modpack_source.json", newer);
+        return PretendedAnswer{.body = mrpack({}, {{"overrides/a", "a"}})};
+    });
+    EXPECT_EQ(for_profile("relink_profile_modpack").text_at("currentVersion"), "V9");
+    EXPECT_EQ(read_file(dir / "modpack_source.json"), newer);
+}
+
 TEST_F(PackUpdateTest, AVanillaPackFindsItsUpdates) {
     const Object vanilla{{"dependencies", Object{{"minecraft", "1.20.4"}}}};
     install_mrpack(mrpack({}, {}, vanilla));
@@ -190,7 +247,7 @@ TEST_F(PackUpdateTest, ACurseForgePackTakesFilesFetchedByHandAndDoesWithoutOptio
     publish_curseforge_zip(
         92, curseforge_zip({offered(3, "a2.jar", true, withheld), offered(4, "opt.jar", false, withheld),
                             named(5, false), offered(6, "s.zip", false)}));
-    EXPECT_EQ(update(), "CurseForge gibt für a2.jar keine Download-URL frei");
+    EXPECT_EQ(update(), manual_download_of(3, "a2.jar"));
     put_file(data_dir / "manual-curseforge/3/a2.jar", jar_of("3"));
     forget_events();
     EXPECT_EQ(texts(update(), "failedFiles"), Names{"CurseForge gibt für opt.jar keine Download-URL frei"});
@@ -222,7 +279,7 @@ TEST_F(PackUpdateTest, AFileThatNobodyCanFetchStopsAnUpdateBeforeItsFirstWrite) 
         91, curseforge_zip({offered(2, "a2.jar"), offered(3, "b.jar", true, on_request),
                             offered(4, "c.jar", true, withheld), offered(5, "d.jar", true, withheld)},
                            {{"overrides/o", "o"}}));
-    EXPECT_EQ(update(), "CurseForge gibt für c.jar keine Download-URL frei");
+    EXPECT_EQ(update(), manual_download_of(4, "c.jar"));
     EXPECT_EQ(files(), Names{"mods/a1.jar"});
     EXPECT_EQ(read_file(dir / "modpack_source.json"), before);
 
@@ -274,14 +331,20 @@ TEST_F(PackUpdateTest, RelinkingTakesTheVersionWithTheMostFilesInTheProfile) {
     publish_mrpack("V2", mrpack({a}, {{"client-overrides/b", "b"}}));
     publish_mrpack("V3", mrpack({a}));
     publish_mrpack("V4", "no archive");
-    publish_curseforge_zip(90, curseforge_zip({offered(1, "x.jar")}, {{"overrides/cf", "1"}}));
-    publish_curseforge_zip(91, curseforge_zip({}));
-    put_file(dir / "cf");
-    EXPECT_EQ(relink().text_at("currentVersion"), "90") << "nothing of the Modrinth pack is there";
-    EXPECT_EQ(managed(), (Names{"cf", "mods/x.jar"}));
+    publish_curseforge_zip(90, curseforge_zip({offered(1, "x.jar"), offered(2, "y.jar")}));
+    publish_curseforge_zip(91, curseforge_zip({named(2)}));
+    put_file(dir / "mods/a.jar", "another");
+    put_file(dir / "b", "B");
+    EXPECT_EQ(relink(), Value()) << "it is only called like a pack";
+    EXPECT_FALSE(fs::exists(dir / "modpack_source.json"));
 
-    put_file(dir / "mods/a.jar");
-    put_file(dir / "b");
+    put_file(dir / "mods/x.jar", jar_of("1"));
+    put_file(dir / "mods/y.jar", "the player's own");
+    EXPECT_EQ(relink().text_at("currentVersion"), "90") << "nothing of the Modrinth pack is there";
+    EXPECT_EQ(managed(), Names{"mods/x.jar"});
+
+    put_file(dir / "mods/a.jar", "a");
+    put_file(dir / "b", "b");
     const Value status = relink();
     EXPECT_EQ(status.text_at("source") + " " + status.text_at("packName") + " " +
                   status.text_at("currentVersion"),
@@ -290,9 +353,23 @@ TEST_F(PackUpdateTest, RelinkingTakesTheVersionWithTheMostFilesInTheProfile) {
     EXPECT_TRUE(fs::is_empty(data_dir / "imports"));
 }
 
+TEST_F(PackUpdateTest, AProfileThatIsOnlyCalledLikeAPackKeepsItsFiles) {
+    install_mrpack(mrpack({listed("mods/a.jar", "a")}, {{"overrides/options.txt", "the pack's"}}));
+    publish_mrpack("V2", mrpack({}));
+    go_on_with(Object{{"profileId", create_profile("Insel", {{"loader", "fabric"}})}});
+    put_file(dir / "options.txt", "mine");
+    EXPECT_EQ(check(), Value());
+    EXPECT_FALSE(fs::exists(dir / "modpack_source.json"));
+
+    put_file(dir / "mods/a.jar", "a");
+    EXPECT_EQ(check().text_at("currentVersion"), "V1");
+    update();
+    EXPECT_EQ(files(), Names{"options.txt"});
+}
+
 TEST_F(PackUpdateTest, RelinkingToTheSamePackForgetsNothingThatItsUpdatesWrote) {
-    install_mrpack(mrpack({listed("mods/a1.jar", "a1")}));
-    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2")}));
+    install_mrpack(mrpack({listed("mods/a1.jar", "a1"), listed("mods/same.jar", "same")}));
+    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2"), listed("mods/same.jar", "same")}));
     update();
     EXPECT_EQ(for_profile("relink_profile_modpack").text_at("currentVersion"), "V1")
         << "the only version whose archive is kept";

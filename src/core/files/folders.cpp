@@ -132,6 +132,10 @@ void flush_folder(const std::filesystem::path& folder) {
     pass_over_errors([&] { flush_to_disk(folder); });
 }
 
+void flush_whole_disk(const std::filesystem::path& folder) {
+    if (syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).number()) != 0) throw SystemError(errno);
+}
+
 void create_folders(const std::filesystem::path& folder) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);

@@ -35,6 +35,9 @@ void flush_to_disk(const std::filesystem::path& path);
 /// Only with its folder does a new name survive a power cut. It is in place already, so a file system that
 /// can't do this is no failure.
 void flush_folder(const std::filesystem::path& folder);
+/// All that was written to the disk on which the folder lies, at once: for thousands of new files.
+/// Throws SystemError.
+void flush_whole_disk(const std::filesystem::path& folder);
 
 /// With all missing parents. Throws SystemError.
 void create_folders(const std::filesystem::path& folder);

@@ -52,4 +52,10 @@ void Connections::give_back(std::unique_ptr<Connection> connection) {
     unused_.erase(unused_.begin(), first_kept);
 }
 
+void Connections::close_unused() {
+    std::vector<std::unique_ptr<Connection>> closed; // after the lock is free again
+    std::lock_guard lock(mutex_);
+    closed.swap(unused_);
+}
+
 } // namespace http

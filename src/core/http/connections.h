@@ -17,6 +17,9 @@ namespace http {
 struct Connection {
     explicit Connection(std::string its_origin);
 
+    /// Another transfer has been carried before.
+    bool is_used() const { return last_used != std::chrono::steady_clock::time_point(); }
+
     std::string origin; // the server that it leads to
     std::unique_ptr<CURL, FreedBy<curl_easy_cleanup>> handle;
     std::unique_ptr<CURLM, FreedBy<curl_multi_cleanup>> driver;
@@ -30,6 +33,8 @@ public:
     /// One that led to this server before, if there is any; else a new one.
     std::unique_ptr<Connection> take(const std::string& origin);
     void give_back(std::unique_ptr<Connection> connection);
+    /// Closes all that are kept: after a change of network they look alive and lead nowhere.
+    void close_unused();
 
     const NetworkSettings settings;
 

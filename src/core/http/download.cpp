@@ -86,6 +86,7 @@ void ReceivedFile::receive(const Destination& destination, std::uint64_t total,
         if (!hex.empty() && !equal_ignoring_ascii_case(digests_.*known.made, hex))
             throw WrongFile(known.fault, "the file's digest is wrong");
     }
+    if (destination.check) destination.check(file_->readable_path());
 }
 
 Digests ReceivedFile::keep() {

@@ -19,6 +19,8 @@ struct Destination {
     Expected expected = {};
     Progress received = {};
     AtLink at_link = AtLink::replaced;
+    /// Looks into the file once all of it is as expected. What this throws, the file's arrival throws.
+    std::function<void(const std::filesystem::path& file)> check = {};
 };
 
 /// A file that has come whole and as expected. It lies beside its target without a name, and is gone with

@@ -68,7 +68,9 @@ namespace http {
 bool is_auth_service_host(std::string_view host) {
     static const std::vector<std::string> domains = read_services<SignInHosts>("signInHosts").domains;
     return std::any_of(domains.begin(), domains.end(), [&](const std::string& domain) {
-        return host == domain || (host.ends_with(domain) && host[host.size() - domain.size() - 1] == '.');
+        if (!host.ends_with(domain)) return false;
+        const char before = host.size() == domain.size() ? '.' : host[host.size() - domain.size() - 1];
+        return before == '.' || before == ':';
     });
 }
 

@@ -11,11 +11,12 @@
 
 namespace http {
 
-/// Until when a key is paused, in Unix seconds. A key is a host, "credential:" with a host and a digest, or
-/// "oauth:" or "request:" with a digest.
+/// Until when a key is paused, in Unix seconds. A key is a host, a purpose and a host ("skins:example.net"),
+/// "credential:" with a host and a digest, or "oauth:" or "request:" with a digest.
 using Pauses = std::unordered_map<std::string, std::uint64_t>;
 
-/// Whether the host belongs to a sign-in service; they take few requests and punish failed ones.
+/// Whether the host belongs to a sign-in service; they take few requests and punish failed ones. A purpose
+/// may stand before it.
 bool is_auth_service_host(std::string_view host);
 
 void prune_expired_pauses(Pauses& paused_until, std::uint64_t now);

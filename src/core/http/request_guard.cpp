@@ -85,11 +85,12 @@ RequestGuard::RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesyst
     if (!state_.paused_until.empty()) state_.pause_lengths = load_pause_lengths(pause_file_);
 }
 
-RequestKeys RequestKeys::of(const Request& request, const Address& address) {
+RequestKeys RequestKeys::of(const Request& request, const Address& address, const std::string& counted_as) {
     RequestKeys keys;
-    keys.host = address.host.empty() ? "unknown" : address.host;
+    const std::string host = address.host.empty() ? "unknown" : address.host;
+    keys.host = counted_as + host;
     keys.credential =
-        "credential:" + keys.host + ":" +
+        "credential:" + host + ":" +
         sha256_hex(first_header(request, "Authorization") + first_header(request, "X-Minecraft-Token"));
 
     bool asks_for_token = address.path.find("/oauth/token") != std::string::npos ||

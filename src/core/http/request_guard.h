@@ -15,11 +15,11 @@ namespace http {
 
 /// What a request is counted and paused by.
 struct RequestKeys {
-    std::string host;       // "unknown" when the address has none
+    std::string host;       // "unknown" when the address has none; after a client's `counted_as`
     std::string credential; // the host with a digest of who asks
     std::string request;    // a digest of all that makes a request equal to another
 
-    static RequestKeys of(const Request& request, const Address& address);
+    static RequestKeys of(const Request& request, const Address& address, const std::string& counted_as = {});
 };
 
 struct HostRequestState {

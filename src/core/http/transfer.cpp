@@ -1,5 +1,6 @@
 #include "core/http/transfer.h"
 
+#include "core/http/unanswered.h"
 #include "core/text/text.h"
 
 #include <cstring>
@@ -24,13 +25,36 @@ bool is_compressed_twice(std::string_view head) {
 
 using std::chrono::steady_clock;
 
+/// How long a used connection may be silent before another one is tried. After a change of network, packets
+/// go nowhere and nobody says so.
+constexpr std::chrono::seconds longest_silence(5);
+
+/// What an answer's body has to bring within the message's slow_limit.
+constexpr std::size_t least_progress = 4096;
+
 Transfer::Transfer(Connections& connections, const Message& message, std::stop_token stop)
     : connections_(connections), url_(message.address.text), idle_limit_(message.idle_limit),
-      stop_(std::move(stop)), connection_(connections.take(message.address.origin)) {
+      slow_limit_(message.slow_limit), stop_(std::move(stop)),
+      connection_(connections.take(message.address.origin)) {
+    begin(message);
+    const bool may_go_twice = message.method == "GET" || message.method == "HEAD";
+    if (may_go_twice && connection_->is_used() && !hears_news_within(longest_silence)) {
+        long new_connections = 0; // libcurl makes one itself when it finds the old one closed
+        curl_easy_getinfo(connection_->handle.get(), CURLINFO_NUM_CONNECTS, &new_connections);
+        if (new_connections == 0) {
+            close_connection();
+            connection_ = std::make_unique<Connection>(message.address.origin);
+            begin(message);
+        }
+    }
+    while (status_ == 0) wait_for_news();
+}
+
+void Transfer::begin(const Message& message) {
+    begun_ = steady_clock::now();
     prepare(message);
     curl_multi_add_handle(connection_->driver.get(), connection_->handle.get());
     wake_on_stop_.emplace(stop_, Wake{connection_->driver.get()});
-    while (status_ == 0) wait_for_news();
 }
 
 std::size_t Transfer::read(char* into, std::size_t size) {
@@ -90,6 +114,7 @@ void Transfer::prepare(const Message& message) {
     else
         set(CURLOPT_CUSTOMREQUEST, message.method.c_str());
 
+    headers_.reset();
     auto add = [this](const std::string& line) {
         headers_.reset(curl_slist_append(headers_.release(), line.c_str()));
     };
@@ -104,6 +129,26 @@ void Transfer::prepare(const Message& message) {
 
 void Transfer::wait_for_news() {
     if (!connection_) fail();
+    const bool reads_body = status_ != 0;
+    const steady_clock::time_point start = steady_clock::now();
+    if (!hears_news_within(idle_limit_)) {
+        close_connection();
+        throw TimedOut("no data for " + std::to_string(idle_limit_ / std::chrono::seconds(1)) + " seconds");
+    }
+    if (!reads_body || !connection_) return;
+    counted_ += received_.size();
+    waited_ += steady_clock::now() - start;
+    if (counted_ >= least_progress) {
+        counted_ = 0;
+        waited_ = {};
+    } else if (waited_ > slow_limit_) {
+        close_connection();
+        connections_.close_unused(); // the next attempt finds a way of its own
+        throw TimedOut("the transfer is too slow");
+    }
+}
+
+bool Transfer::hears_news_within(std::chrono::milliseconds idle_limit) {
     CURLM* driver = connection_->driver.get();
     steady_clock::time_point moved = steady_clock::now();
     curl_off_t sent = 0;
@@ -112,25 +157,32 @@ void Transfer::wait_for_news() {
         if (stop_.stop_requested()) throw Stopped();
         int running = 0, left = 0;
         curl_multi_perform(driver, &running);
-        if (const CURLMsg* message = curl_multi_info_read(driver, &left)) return end(message->data.result);
-        if (has_news_) return;
+        if (const CURLMsg* message = curl_multi_info_read(driver, &left)) {
+            end(message->data.result);
+            return true;
+        }
+        if (has_news_) return true;
         const curl_off_t sent_before = sent;
         curl_easy_getinfo(connection_->handle.get(), CURLINFO_SIZE_UPLOAD_T, &sent);
         if (sent != sent_before) moved = steady_clock::now();
-        auto rest = std::chrono::ceil<std::chrono::milliseconds>(moved + idle_limit_ - steady_clock::now());
-        if (rest.count() <= 0) {
-            throw TimedOut("no data for " + std::to_string(idle_limit_ / std::chrono::seconds(1)) +
-                           " seconds");
-        }
+        auto rest = std::chrono::ceil<std::chrono::milliseconds>(moved + idle_limit - steady_clock::now());
+        if (rest.count() <= 0) return false;
         curl_multi_poll(driver, nullptr, 0, static_cast<int>(rest.count()), nullptr);
     }
 }
 
 void Transfer::end(CURLcode result) {
     result_ = result;
+    if (result != CURLE_OK) return close_connection(); // libcurl keeps those of HTTP/2
     wake_on_stop_.reset();
     curl_multi_remove_handle(connection_->driver.get(), connection_->handle.get());
     connections_.give_back(std::move(connection_));
+}
+
+void Transfer::close_connection() {
+    wake_on_stop_.reset();
+    connection_.reset();
+    if (head_.empty()) connections_.close_unused(); // the network may have changed
 }
 
 std::size_t Transfer::refuse(const char* why) {
@@ -142,6 +194,7 @@ std::size_t Transfer::refuse(const char* why) {
 void Transfer::fail() const {
     if (refusal_ != nullptr) throw Failure(refusal_);
     std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
+    if (sent_) throw Unanswered(reason);
     if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
     throw Failure(reason);
 }

@@ -18,18 +18,23 @@ struct Message {
     std::optional<std::chrono::milliseconds> time_limit = {};
     /// It gives up when nothing has come or gone for so long.
     std::chrono::milliseconds idle_limit = std::chrono::hours(1);
+    /// The same when the answer's body has brought less than 4 KB in so long.
+    std::chrono::milliseconds slow_limit = std::chrono::minutes(1);
     /// The answer's body may be compressed for the way.
     bool may_be_compressed = true;
 };
 
 class Transfer {
 public:
-    /// Sends the message and waits for the answer's head.
+    /// Sends the message and waits for the answer's head. A GET or HEAD that hears nothing on a used
+    /// connection for some seconds goes out once more on a new one, with its whole time limit.
     /// Redirects aren't followed. Throws Failure or Stopped.
     Transfer(Connections& connections, const Message& message, std::stop_token stop);
     Transfer(const Transfer&) = delete;
 
     const std::string& url() const { return url_; }
+    /// When the message went out, the last time.
+    std::chrono::steady_clock::time_point begun() const { return begun_; }
     int status() const { return status_; }
     /// The header lines.
     const std::string& head() const { return head_; }
@@ -42,9 +47,13 @@ private:
         void operator()() const { curl_multi_wakeup(driver); }
     };
 
+    void begin(const Message& message);
     void prepare(const Message& message);
     void wait_for_news();
+    /// False when nothing has come or gone for so long.
+    bool hears_news_within(std::chrono::milliseconds idle_limit);
     void end(CURLcode result);
+    void close_connection();
     [[noreturn]] void fail() const;
     /// What libcurl's callbacks give back to end the transfer. Nothing more of it can be read.
     std::size_t refuse(const char* why);
@@ -54,8 +63,9 @@ private:
 
     Connections& connections_;
     const std::string url_;
-    const std::chrono::milliseconds idle_limit_;
+    const std::chrono::milliseconds idle_limit_, slow_limit_;
     const std::stop_token stop_;
+    std::chrono::steady_clock::time_point begun_;
 
     // What libcurl works with until the end.
     std::string body_;
@@ -63,16 +73,19 @@ private:
     char reason_[CURL_ERROR_SIZE] = {};
     const char* refusal_ = nullptr;
     bool is_unpacked_ = false;
-    bool sent_ = false;
+    bool sent_ = false; // only of a request that changes something
 
     int status_ = 0; // 0 until the head has come
     std::string head_;
     std::string received_;     // of the answer's body
     std::size_t position_ = 0; // how far it was read
     bool has_news_ = false;
+    // Since the body last brought 4 KB. Time in which nobody reads doesn't count.
+    std::size_t counted_ = 0;
+    std::chrono::steady_clock::duration waited_{};
     CURLcode result_ = CURLE_OK;
 
-    // Closed with the transfer, or given back when the whole answer has come.
+    // Closed when the transfer fails or goes, or given back when the whole answer has come.
     std::unique_ptr<Connection> connection_;
     std::optional<std::stop_callback<Wake>> wake_on_stop_;
 };

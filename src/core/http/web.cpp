@@ -1,7 +1,9 @@
 #include "core/http/web.h"
 
+#include "core/http/public_address.h"
 #include "core/http/request_guard.h"
 #include "core/http/transfer.h"
+#include "core/tasks/asked_together.h"
 #include "core/text/text.h"
 
 #include <algorithm>
@@ -106,17 +108,18 @@ void redirect(Message& message, Address to, int status) {
 /// every secret that it doesn't know, and use the first address's proxy and connections.
 Response send_and_follow(Connections& connections, const Client& client, Message message,
                          const std::stop_token& stop) {
-    std::optional<steady_clock::time_point> end;
-    if (message.time_limit) end = steady_clock::now() + *message.time_limit;
     for (int redirects = 0;; ++redirects) {
-        Response response(std::make_unique<Transfer>(connections, message, stop));
+        if (client.public_addresses_only) ensure_public_download_address(message.address.text);
+        auto transfer = std::make_unique<Transfer>(connections, message, stop);
+        const steady_clock::time_point begun = transfer->begun();
+        Response response(std::move(transfer));
         std::optional<std::string> location = redirection(response);
         if (!location) return response;
         if (redirects == most_redirects) throw Failure("too many redirects");
         redirect(message, message.address.redirected_to(*location), response.status());
         settle_secret(message, client);
-        if (end)
-            message.time_limit = std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now());
+        if (message.time_limit)
+            *message.time_limit -= std::chrono::ceil<std::chrono::milliseconds>(steady_clock::now() - begun);
     }
 }
 
@@ -125,13 +128,22 @@ Response send_and_follow(Connections& connections, const Client& client, Message
 Web::Web(const Environment& environment, const Clock& clock, DiagnosticLog& log,
          std::filesystem::path pause_file)
     : guard_(std::make_unique<RequestGuard>(clock, log, std::move(pause_file))),
-      connections_(std::make_unique<Connections>(environment)) {}
+      connections_(std::make_unique<Connections>(environment)),
+      asked_together_(std::make_unique<AskedTogether<std::string>>()) {}
 
 Web::~Web() = default;
 
 Response Web::send_guarded_request(const Client& client, const Request& request, std::stop_token stop,
                                    Admission admission) {
     return send(client, request, std::move(stop), admission, Load::request);
+}
+
+std::string Web::ask_together(const Client& client, const std::string& url, std::stop_token stop,
+                              const ReadAnswer& read) {
+    return asked_together_->ask(url, stop, [&] {
+        Response response = send_guarded_request(client, {.url = url}, stop, Admission::awaited);
+        return read(response);
+    });
 }
 
 Response Web::request_file(const Client& client, const Request& request, std::stop_token stop) {
@@ -141,7 +153,7 @@ Response Web::request_file(const Client& client, const Request& request, std::st
 Response Web::send(const Client& client, const Request& request, std::stop_token stop, Admission admission,
                    Load load) {
     Message message = message_for(client, request, load);
-    RequestKeys keys = RequestKeys::of(request, message.address);
+    RequestKeys keys = RequestKeys::of(request, message.address, client.counted_as);
     RequestPermit permit = guard_->admit(keys, admission, load, stop);
     try {
         Response response = client.follows_redirects

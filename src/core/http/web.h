@@ -22,6 +22,9 @@
 #include <utility>
 #include <vector>
 
+template <class Answer>
+class AskedTogether;
+
 namespace http {
 
 class RequestGuard;
@@ -41,7 +44,8 @@ struct HostSecret {
 };
 
 /// How a room makes its requests. Redirects are followed at most three times. A request is sent once; only a
-/// GET or HEAD goes out again when the kept connection that it took turns out dead.
+/// GET or HEAD goes out again when the kept connection that it took turns out dead or is silent for 5
+/// seconds.
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};
@@ -49,6 +53,12 @@ struct Client {
     bool follows_redirects = true;
     Headers headers = {}; // sent with every request
     std::optional<HostSecret> secret = {};
+    /// For requests that are counted and paused apart from the host's others, such as "skins:". What this
+    /// host refuses them holds up nobody else.
+    std::string counted_as = {};
+    /// For addresses that a stranger has chosen: each, and wherever it leads, has to pass
+    /// ensure_public_download_address. Needs follows_redirects.
+    bool public_addresses_only = false;
 };
 
 struct Request {
@@ -182,6 +192,9 @@ struct Expected {
 /// Hears how much of a file has come and how much is to come (0 when unknown).
 using Progress = std::function<void(std::uint64_t received, std::uint64_t total)>;
 
+/// Makes the text that is wanted out of an answer, or throws.
+using ReadAnswer = std::function<std::string(Response&)>;
+
 class Web {
 public:
     /// `pause_file` keeps the pauses of the sign-in services across a restart.
@@ -193,8 +206,14 @@ public:
     Response send_guarded_request(const Client& client, const Request& request, std::stop_token stop = {},
                                   Admission admission = Admission::refused);
 
-    /// The same for a file. It waits for its turn and has no total time limit; it gives up when nothing has
-    /// come for 30 seconds.
+    /// A GET for what several may want at once, such as a list of versions. Whoever asks while it is on its
+    /// way gets the same text, or the same failure; `read` has to be the same for one address. It waits for
+    /// its turn.
+    std::string ask_together(const Client& client, const std::string& url, std::stop_token stop,
+                             const ReadAnswer& read);
+
+    /// The same as send_guarded_request for a file. It waits for its turn and has no total time limit; it
+    /// gives up when nothing has come for 30 seconds, or less than 4 KB in a minute.
     Response request_file(const Client& client, const Request& request, std::stop_token stop = {});
 
     /// Fetches a file: streamed into a temporary file with a running digest, checked, renamed over the
@@ -212,6 +231,7 @@ private:
 
     std::unique_ptr<RequestGuard> guard_;
     std::unique_ptr<Connections> connections_;
+    std::unique_ptr<AskedTogether<std::string>> asked_together_;
 };
 
 } // namespace http

@@ -147,8 +147,8 @@ void Reader::fail_unknown(std::string_view what, std::string_view name,
 
 // Text ------------------------------------------------------------------------------------------------------
 
-TextReader::TextReader(std::string_view text, Quotes quotes)
-    : Reader(quotes), begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
+TextReader::TextReader(std::string_view text, const TextRules& rules)
+    : Reader(rules.quotes), rules_(rules), begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
 
 std::string TextReader::position() const {
     const char* stop = std::min(at_, end_);
@@ -156,6 +156,14 @@ std::string TextReader::position() const {
     const char* line_begin = stop;
     while (line_begin != begin_ && line_begin[-1] != '\n') --line_begin;
     return " at line " + std::to_string(line) + " column " + std::to_string(stop - line_begin);
+}
+
+void TextReader::fault(const char* message) const {
+    if (!rules_.passes_over_faults) fail(message);
+}
+
+void TextReader::count_value() {
+    if (++values_ > rules_.most_values) fail("too many values");
 }
 
 void TextReader::skip_white_space() {
@@ -186,12 +194,14 @@ bool TextReader::take_null() {
     skip_white_space();
     if (at_ == end_ || *at_ != 'n') return false;
     take_word("null");
+    count_value();
     return true;
 }
 
 Token TextReader::next() {
     skip_white_space();
     if (at_ == end_) fail("EOF while parsing a value");
+    count_value();
     Token token;
     switch (*at_) {
     case '"':
@@ -281,6 +291,7 @@ void TextReader::skip() {
 std::string TextReader::look_ahead(std::string_view key, int& count) {
     const char* begin = at_;
     const int depth = depth_;
+    const std::size_t values = values_;
     std::string found;
     count = 0;
     std::string_view name;
@@ -296,6 +307,7 @@ std::string TextReader::look_ahead(std::string_view key, int& count) {
     }
     at_ = begin;
     depth_ = depth;
+    values_ = values;
     first_ = true;
     return found;
 }
@@ -308,8 +320,8 @@ std::string_view TextReader::take_string() {
         if (*at_ == '"') return {begin, static_cast<std::size_t>(at_++ - begin)};
         if (static_cast<unsigned char>(*at_) < 0x80) return take_escaped_string(begin);
         std::size_t length = character_length(at_, end_);
-        if (length == 0) fail("invalid unicode code point");
-        at_ += length;
+        if (length == 0) fault("invalid unicode code point");
+        at_ += std::max<std::size_t>(length, 1);
     }
 }
 
@@ -331,7 +343,10 @@ std::string_view TextReader::take_escaped_string(const char* begin) {
             fail("control character (\\u0000-\\u001F) found while parsing a string");
         } else {
             std::size_t length = character_length(at_, end_);
-            if (length == 0) fail("invalid unicode code point");
+            if (length == 0) {
+                fault("invalid unicode code point");
+                length = 1;
+            }
             scratch_.append(at_, length);
             at_ += length;
         }
@@ -365,12 +380,12 @@ void TextReader::take_escape() {
     default: fail("invalid escape");
     }
     unsigned code = take_hex_digits();
-    if (code >= 0xDC00 && code <= 0xDFFF) fail("lone leading surrogate in hex escape");
+    if (code >= 0xDC00 && code <= 0xDFFF) fault("lone leading surrogate in hex escape");
     if (code >= 0xD800 && code <= 0xDBFF) {
-        if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') fail("unexpected end of hex escape");
+        if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') return fault("unexpected end of hex escape");
         at_ += 2;
         unsigned low = take_hex_digits();
-        if (low < 0xDC00 || low > 0xDFFF) fail("lone leading surrogate in hex escape");
+        if (low < 0xDC00 || low > 0xDFFF) return fault("lone leading surrogate in hex escape");
         code = 0x10000 + ((code - 0xD800) << 10) + (low - 0xDC00);
     }
     append_character(scratch_, code);
@@ -424,7 +439,7 @@ Token TextReader::take_number() {
     if (std::from_chars(begin, at_, token.floating).ec == std::errc::result_out_of_range) {
         // Too small reads as zero, too large is an error; strtod tells the two apart.
         token.floating = std::strtod(std::string(begin, at_).c_str(), nullptr);
-        if (token.floating > 1 || token.floating < -1) fail("number out of range");
+        if (token.floating > 1 || token.floating < -1) fault("number out of range");
     }
     return token;
 }

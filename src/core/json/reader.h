@@ -70,10 +70,22 @@ private:
     Quotes quotes_;
 };
 
+/// How a text is read.
+struct TextRules {
+    Quotes quotes = Quotes::shown;
+    /// More are refused while reading: what takes a few bytes in a packed text may take a hundred in memory.
+    std::size_t most_values = SIZE_MAX;
+    /// Half an emoji or a number out of range is no error, for who looks for something beside it.
+    bool passes_over_faults = false;
+};
+
+/// For the manifests in strangers' archives.
+inline constexpr TextRules from_a_stranger{.most_values = 1'000'000};
+
 /// Reads the one value that a text holds. The text must stay alive as long as the reader.
 class TextReader final : public Reader {
 public:
-    explicit TextReader(std::string_view text, Quotes quotes = Quotes::shown);
+    explicit TextReader(std::string_view text, const TextRules& rules = {});
 
     Token next() override;
     bool take_null() override;
@@ -89,6 +101,9 @@ public:
 
 private:
     std::string position() const override;
+    /// Fails, unless faults are passed over.
+    void fault(const char* message) const;
+    void count_value();
     void skip_white_space();
     void enter();
     void take_word(std::string_view word);
@@ -98,10 +113,12 @@ private:
     unsigned take_hex_digits();
     Token take_number();
 
+    const TextRules rules_;
     const char* begin_;
     const char* at_;
     const char* end_;
     int depth_ = 0;
+    std::size_t values_ = 0;
     bool first_ = false;  // nothing of the array or object just entered has been taken
     std::string scratch_; // the last string, when it held escapes
 };

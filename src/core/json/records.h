@@ -202,6 +202,8 @@ concept TaggedUnion = requires {
 template <class T>
 T read_record_text(std::string_view text, Quotes quotes = Quotes::shown);
 template <class T>
+T read_record_text(std::string_view text, const TextRules& rules);
+template <class T>
 T read_record_value(const Value& value, Quotes quotes = Quotes::shown);
 
 template <class T>
@@ -550,7 +552,12 @@ constexpr Info Info::converted_by() const {
 
 template <class T>
 T read_record_text(std::string_view text, Quotes quotes) {
-    TextReader reader(text, quotes);
+    return read_record_text<T>(text, TextRules{.quotes = quotes});
+}
+
+template <class T>
+T read_record_text(std::string_view text, const TextRules& rules) {
+    TextReader reader(text, rules);
     T value{};
     read(reader, value);
     reader.finish();

@@ -24,6 +24,7 @@ void run_alone(const Tasks::Body& body, std::stop_token stop) {
 } // namespace
 
 void Tasks::start(Body body) {
+    join_ended();
     std::lock_guard lock(mutex_);
     if (stop_.stop_requested()) throw Stopped();
     const Thread self = running_.emplace(running_.end());
@@ -31,7 +32,9 @@ void Tasks::start(Body body) {
         *self = std::thread([this, self, body = std::move(body)]() mutable {
             run_alone(body, stop_.get_token());
             body = nullptr; // what it holds goes before the task counts as ended
-            end(self);
+            std::lock_guard end(mutex_);
+            ended_.splice(ended_.end(), running_, self);
+            if (running_.empty()) all_ended_.notify_all();
         });
     } catch (const std::system_error& error) {
         running_.erase(self);
@@ -39,16 +42,13 @@ void Tasks::start(Body body) {
     }
 }
 
-void Tasks::end(Thread self) {
-    // A thread can't join itself: it joins the one that ended before it, and stop() joins the last.
-    std::thread previous;
+void Tasks::join_ended() {
+    std::list<std::thread> ended;
     {
         std::lock_guard lock(mutex_);
-        previous = std::exchange(last_ended_, std::move(*self));
-        running_.erase(self);
-        if (running_.empty()) all_ended_.notify_all();
+        ended.swap(ended_);
     }
-    if (previous.joinable()) previous.join();
+    for (std::thread& thread : ended) thread.join();
 }
 
 void Tasks::repeat(std::chrono::milliseconds first, std::chrono::milliseconds then, Body body) {
@@ -60,13 +60,11 @@ void Tasks::repeat(std::chrono::milliseconds first, std::chrono::milliseconds th
 
 void Tasks::stop() {
     stop_.request_stop();
-    std::thread last;
     {
         std::unique_lock lock(mutex_);
         all_ended_.wait(lock, [this] { return running_.empty(); });
-        last = std::move(last_ended_);
     }
-    if (last.joinable()) last.join();
+    join_ended();
 }
 
 bool sleep_for(std::chrono::milliseconds duration, std::stop_token stop) {

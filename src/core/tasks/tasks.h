@@ -27,18 +27,21 @@ public:
     /// Runs the body after a first pause and then again after each further one, until the tasks are stopped.
     void repeat(std::chrono::milliseconds first, std::chrono::milliseconds then, Body body);
 
+    /// Asks to stop when the tasks do.
+    std::stop_token stopping() const { return stop_.get_token(); }
+
     /// Asks every task to stop and waits until all have ended. Whoever starts one afterwards gets Stopped.
     void stop();
 
 private:
     using Thread = std::list<std::thread>::iterator;
-    void end(Thread self);
+    void join_ended();
 
     std::stop_source stop_;
     std::mutex mutex_; // guards the members below
     std::condition_variable all_ended_;
     std::list<std::thread> running_;
-    std::thread last_ended_; // still to be joined
+    std::list<std::thread> ended_; // to be joined by who starts or stops others
 };
 
 /// Sleeps; false when it was asked to stop meanwhile.

@@ -1,6 +1,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/http/transfer.h"
+#include "core/http/unanswered.h"
 #include "core/loopback.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
@@ -256,11 +257,89 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
+TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
+    internet.answer("a.example.net", "/", PretendedAnswer{.body = "done", .cut_off_after = 1});
+    const auto is_open = [&](const std::string& method) {
+        try {
+            send({.method = method, .url = "https://a.example.net/"}).text();
+        } catch (const http::Unanswered&) {
+            return true;
+        } catch (const http::Failure&) {
+        }
+        return false;
+    };
+    EXPECT_TRUE(is_open("POST"));
+    EXPECT_FALSE(is_open("GET"));
+    internet.unplug();
+    EXPECT_FALSE(is_open("POST"));
+}
+
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
     http::Connections connections(internet.environment());
     http::Message message{.address = http::Address::parse("https://a.example.net/"), .idle_limit = 100ms};
     EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
+}
+
+TEST_F(WebTest, GivesUpWhenOnlyAFewBytesComeInAMinute) {
+    const Descriptor listener = listen_on_loopback(0);
+    const std::jthread server([&](std::stop_token stop) {
+        for (const std::size_t piece : {1, 4096}) {
+            wait_readable(listener.number(), stop);
+            const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+            const std::string head =
+                "HTTP/1.1 200 \r\nContent-Length: " + std::to_string(20 * piece) + "\r\n\r\n";
+            ::send(client.number(), head.data(), head.size(), MSG_NOSIGNAL);
+            const std::string bytes(piece, 'x');
+            for (int i = 0; i < 20 && sleep_for(50ms, stop); ++i)
+                ::send(client.number(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        }
+    });
+    http::Connections connections({});
+    const http::Message message{
+        .address = http::Address::parse("http://127.0.0.1:" + std::to_string(port_of(listener))),
+        .slow_limit = 300ms};
+    const auto read_all = [&] {
+        http::Transfer transfer(connections, message, {});
+        char piece[16384];
+        std::size_t size = 0;
+        while (const std::size_t count = transfer.read(piece, sizeof piece)) size += count;
+        return size;
+    };
+    EXPECT_THROW(read_all(), http::TimedOut);
+    EXPECT_EQ(read_all(), 20u * 4096);
+}
+
+TEST_F(WebTest, CountsAPurposeApartFromItsHost) {
+    clock.set(std::chrono::system_clock::from_time_t(1767225600));
+    internet.answer("api.minecraftservices.com", "/skins",
+                    PretendedAnswer{.status = 429, .headers = {{"Retry-After", "86400"}}});
+    internet.answer("api.minecraftservices.com", "/profile", PretendedAnswer{});
+    const http::Client skins{.counted_as = "skins:"};
+    send({.method = "POST", .url = "https://api.minecraftservices.com/skins"}, skins);
+    http::Web restarted(internet.environment(), clock, log, pause_file);
+    for (http::Web* each : {&web, &restarted}) {
+        EXPECT_EQ(each->longest_auth_host_pause(), std::nullopt);
+        EXPECT_EQ(
+            each->send_guarded_request({}, {.url = "https://api.minecraftservices.com/profile"}).status(),
+            200);
+        EXPECT_THROW(each->send_guarded_request(skins, {.url = "https://api.minecraftservices.com/skins"}),
+                     http::Refused);
+    }
+}
+
+TEST_F(WebTest, FollowsAStrangersAddressOnlyToTheInternet) {
+    internet.answer("a.example.net", "/*", [](const PretendedRequest& request) {
+        if (request.path == "/file") return PretendedAnswer{.body = "x"};
+        return PretendedAnswer{.status = 302,
+                               .headers = {{"Location", "https://" + request.path.substr(1) + "/file"}}};
+    });
+    const http::Client stranger{.public_addresses_only = true};
+    EXPECT_EQ(send({.url = "https://a.example.net/a.example.net"}, stranger).text(), "x");
+    for (const std::string target : {"api.minecraftservices.com", "127.0.0.1"}) {
+        EXPECT_EQ(failure_of({.url = "https://a.example.net/" + target}, stranger),
+                  "Unsichere Download-Adresse abgelehnt: https://" + target + "/file");
+    }
 }
 
 TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {

@@ -55,12 +55,16 @@ int main(int count, char** arguments) {
     try {
         Launcher launcher(Environment::of_process(), std::filesystem::read_symlink("/proc/self/exe"));
         if (single_call) {
+            launcher.resume_games();
             run_single_call(
                 launcher.commands(), launcher.events(), words[1], words.size() == 3 ? words[2] : "{}",
                 [&] { launcher.wait_for_work(); }, STDOUT_FILENO, STDERR_FILENO);
         } else {
             end_like_the_page();
-            const auto begin_work = [&] { launcher.resume_downloads(); };
+            const auto begin_work = [&] {
+                launcher.resume_games();
+                launcher.resume_downloads();
+            };
             serve_page(launcher.commands(), launcher.events(), launcher.tasks(), begin_work, STDIN_FILENO,
                        STDOUT_FILENO, [&] { return launcher.exit_requested(); });
         }

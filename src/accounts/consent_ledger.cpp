@@ -49,22 +49,9 @@ struct json::Describe<Ledger> {
     static constexpr Info info{"ConsentLedger", fields};
 };
 
-namespace {
-
-Ledger load_consent_ledger(const std::filesystem::path& file) {
-    const std::optional<std::string> text = read_json_text(file);
-    if (!text) return {};
-    try {
-        return json::read_record_text<Ledger>(*text);
-    } catch (const json::ReadError& error) {
-        throw Error("Zustimmungsnachweise konnten nicht gelesen werden: " + std::string(error.what()));
-    }
-}
-
-} // namespace
-
-ConsentLedger::ConsentLedger(const std::filesystem::path& launcher_data_dir, const Clock& clock)
-    : file_(launcher_data_dir / "consent-ledger.json"), clock_(clock) {}
+ConsentLedger::ConsentLedger(const std::filesystem::path& launcher_data_dir, const Clock& clock,
+                             DiagnosticLog& log)
+    : file_(launcher_data_dir / "consent-ledger.json"), clock_(clock), log_(log) {}
 
 void ConsentLedger::check_consent_submission(const ConsentSubmission& s) {
     if (s.launcherAccepted && s.mcServiceAccepted && s.homepageAccepted && s.nerritAccepted && is_current(s))
@@ -77,24 +64,22 @@ void ConsentLedger::check_consent_submission(const ConsentSubmission& s) {
 void ConsentLedger::record_consent(const std::string& user_id, const std::string& provider,
                                    const ConsentSubmission& s) {
     check_consent_submission(s);
-    const StoreLock lock(file_);
-    Ledger ledger = load_consent_ledger(file_);
+    const JsonStore<Ledger> store(file_, clock_, log_);
+    const StoreLock lock = store.lock();
+    Ledger ledger = with_prefix("Zustimmungsnachweise konnten nicht gelesen werden: ",
+                                [&] { return store.read_or_set_aside().value_or(Ledger()); });
     std::erase_if(ledger.records, [&](const ConsentRecord& record) {
         return record.userId == user_id && record.authProvider == provider;
     });
     const json::Digits now = {std::to_string(clock_.unix_milliseconds())};
     ledger.records.push_back(
         {user_id, provider, s.launcherVersion, s.mcServiceVersion, s.homepageVersion, s.nerritVersion, now});
-    write_json_atomic(file_, ledger);
+    store.overwrite(ledger);
 }
 
 bool ConsentLedger::has_current_consent(std::string_view user_id, std::string_view provider) const {
-    try {
-        const Ledger ledger = load_consent_ledger(file_);
-        return std::any_of(ledger.records.begin(), ledger.records.end(), [&](const ConsentRecord& record) {
-            return record.userId == user_id && record.authProvider == provider && is_current(record);
-        });
-    } catch (const Error&) {
-        return false;
-    }
+    const Ledger ledger = JsonStore<Ledger>(file_, clock_, log_).load();
+    return std::any_of(ledger.records.begin(), ledger.records.end(), [&](const ConsentRecord& record) {
+        return record.userId == user_id && record.authProvider == provider && is_current(record);
+    });
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/clock.h"
+#include "core/diagnostic_log.h"
 #include "core/json/records.h"
 
 #include <filesystem>
@@ -34,19 +35,20 @@ struct json::Describe<ConsentSubmission> {
 
 class ConsentLedger {
 public:
-    ConsentLedger(const std::filesystem::path& launcher_data_dir, const Clock& clock);
+    ConsentLedger(const std::filesystem::path& launcher_data_dir, const Clock& clock, DiagnosticLog& log);
 
     /// Throws unless all four are accepted in their current versions.
     static void check_consent_submission(const ConsentSubmission& submission);
 
-    /// Replaces what the user accepted before. Throws when the submission isn't complete or the ledger can't
-    /// be read, which is then left alone.
+    /// For a sign-in: replaces what the user accepted before. Throws when the submission isn't complete. A
+    /// damaged ledger is set aside.
     void record_consent(const std::string& user_id, const std::string& provider,
                         const ConsentSubmission& submission);
-    /// False, too, when the ledger can't be read.
+    /// False, too, when the ledger can't be read, which is then left alone.
     bool has_current_consent(std::string_view user_id, std::string_view provider) const;
 
 private:
     const std::filesystem::path file_;
     const Clock& clock_;
+    DiagnosticLog& log_;
 };

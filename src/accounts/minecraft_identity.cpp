@@ -24,19 +24,22 @@ void MinecraftIdentity::verify_minecraft_identity(const std::string& uuid, const
                                                   std::stop_token stop) {
     const std::uint64_t generation = generation_.checks();
     const std::string key = uuid + ":" + sha256_hex(access_token);
+    const std::uint64_t checks_before = finished_;
     const OneAtATime::Turn turn = checks_.wait_for("", stop);
     check_generation(generation);
     const bool is_known = latest_ && latest_->key == key && latest_->generation == generation &&
-                          clock_.steady_now() < latest_->expiry;
+                          (clock_.steady_now() < latest_->expiry || finished_ != checks_before);
     if (!is_known) {
-        std::string failure;
+        Answer answer{key, {}, clock_.steady_now(), generation};
         try {
-            ask(uuid, access_token, stop);
+            answer.failure = ask(uuid, access_token, stop);
+            answer.expiry = clock_.steady_now() + 60s;
         } catch (const Error& error) {
-            failure = error.what();
+            answer.failure = error.what(); // for those alone who have waited with it
         }
         check_generation(generation);
-        latest_ = Answer{key, failure, clock_.steady_now() + 60s, generation};
+        latest_ = answer;
+        ++finished_;
     }
     if (!latest_->failure.empty()) throw Error(latest_->failure);
 }
@@ -45,21 +48,20 @@ void MinecraftIdentity::check_generation(std::uint64_t before) const {
     if (generation_.checks() != before) throw Error("Anmeldung wurde geändert. Bitte erneut versuchen.");
 }
 
-void MinecraftIdentity::ask(const std::string& uuid, const std::string& access_token, std::stop_token stop) {
+/// Gives what is wrong with the session; empty when it is good. Throws when the service hasn't told.
+std::string MinecraftIdentity::ask(const std::string& uuid, const std::string& access_token,
+                                   std::stop_token stop) {
     http::Request request;
     request.url = MicrosoftServices::get().minecraft + "/minecraft/profile";
     request.headers = {{"Authorization", "Bearer " + access_token}};
     const std::string_view not_checked = "Microsoft-Sitzung konnte nicht geprüft werden: ";
     http::Response response =
         with_prefix(not_checked, [&] { return web_.send_guarded_request({}, request, stop); });
-    if (response.status() == 401 || response.status() == 403) {
-        throw Error("Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.");
-    }
+    if (response.status() == 401 || response.status() == 403)
+        return "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.";
     with_prefix(not_checked, [&] { response.fail_on_error_status(); });
     const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
                                           [&] { return response.json<McProfile>(json::Quotes::left_out); });
-    if (!is_same_uuid(uuid, profile.id)) {
-        throw Error("Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut "
-                    "anmelden.");
-    }
+    if (is_same_uuid(uuid, profile.id)) return {};
+    return "Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden.";
 }

@@ -6,7 +6,10 @@
 #include "core/http/web.h"
 #include "core/tasks/one_at_a_time.h"
 
+#include <atomic>
 #include <chrono>
+#include <cstdint>
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -15,8 +18,9 @@ public:
     MinecraftIdentity(http::Web& web, const AccountGeneration& generation, const Clock& clock)
         : web_(web), generation_(generation), clock_(clock) {}
 
-    /// Throws the text for the user unless the token is that of this player. An answer holds for a minute, a
-    /// bad one too, unless the user changes his accounts. Who asks during a check waits for it.
+    /// Throws the text for the user unless the token is that of this player. What the service says of it
+    /// holds for a minute, unless the user changes his accounts. Who asks during a check gets its result; a
+    /// failure to ask is told to nobody else.
     void verify_minecraft_identity(const std::string& uuid, const std::string& access_token,
                                    std::stop_token stop);
 
@@ -28,12 +32,13 @@ private:
         std::uint64_t generation = 0;
     };
 
-    void ask(const std::string& uuid, const std::string& access_token, std::stop_token stop);
+    std::string ask(const std::string& uuid, const std::string& access_token, std::stop_token stop);
     void check_generation(std::uint64_t before) const;
 
     http::Web& web_;
     const AccountGeneration& generation_;
     const Clock& clock_;
-    OneAtATime checks_; // a turn covers the request and latest_
+    OneAtATime checks_; // a turn covers the request and what follows
     std::optional<Answer> latest_;
+    std::atomic<std::uint64_t> finished_ = 0; // checks; also read without a turn
 };

@@ -3,7 +3,7 @@
 #include "accounts/account_commands.h"
 
 AccountsRoom::AccountsRoom(Foundation& base, ProfilesRoom& profiles, SocialNeighbour social)
-    : vault(base.folders), consents(base.data_dir, base.clock),
+    : vault(base.folders), consents(base.data_dir, base.clock, base.log),
       microsoft_sessions(vault, generation, profiles.store, base.web, base.tasks, base.events, base.clock,
                          base.log),
       microsoft_sign_in(vault, generation, base.web, sign_in_window(base.environment, base.program),

@@ -44,26 +44,26 @@ const std::string* first_value(const http::Form& form, std::string_view key) {
     return nullptr;
 }
 
-std::string validate_torvane_callback(const http::Form& query, const std::string& expected_state) {
-    const std::string* state = first_value(query, "state");
-    if (!state || *state != expected_state) {
-        throw Error("Torvane-Login konnte nicht sicher bestätigt werden.");
+/// What the browser was sent with. Nothing when the request can't be read.
+http::Form query_of_request(std::string_view request) {
+    const std::vector<std::string_view> words =
+        split_white_space(request.substr(0, std::min(request.find('\n'), request.size())));
+    try {
+        if (words.size() < 2) return {};
+        return http::read_form(http::Address::parse("http://127.0.0.1" + std::string(words[1])).query);
+    } catch (const Error&) {
+        return {};
     }
+}
+
+/// The code that the service gave, or throws why it gave none.
+std::string code_in(const http::Form& query) {
     if (const std::string* error = first_value(query, "error")) {
         throw Error("Torvane-Login wurde abgebrochen: " + *error);
     }
     const std::string* code = first_value(query, "code");
     if (!code || code->empty()) throw Error("NERRIT hat keinen Login-Code zurückgegeben.");
     return *code;
-}
-
-http::Form query_of_request(std::string_view request) {
-    const std::vector<std::string_view> words =
-        split_white_space(request.substr(0, std::min(request.find('\n'), request.size())));
-    if (words.size() < 2) throw Error("Ungültiger OIDC-Login-Callback.");
-    return with_prefix("Ungültiger OIDC-Login-Callback: ", [&] {
-        return http::read_form(http::Address::parse("http://127.0.0.1" + std::string(words[1])).query);
-    });
 }
 
 std::string browser_page(std::string_view title, std::string_view text) {
@@ -77,24 +77,32 @@ std::string browser_page(std::string_view title, std::string_view text) {
     return page += "</p></div></body></html>";
 }
 
-/// The first request decides.
+/// The first request with this state decides. Any program may send others, and so does the browser's tab of
+/// an earlier sign-in.
 std::string answer_browser(const Descriptor& listener, const std::string& state,
                            std::chrono::milliseconds limit, std::stop_token stop) {
+    const std::string refused =
+        browser_page("Torvane Login nicht bestätigt",
+                     "Du kannst dieses Fenster schließen und es im Launcher erneut versuchen.");
     const LoopbackServer::Time until = std::chrono::steady_clock::now() + limit;
     LoopbackServer server(std::span(&listener, 1), {});
     while (std::optional<LoopbackRequest> request = server.next_request(stop, until)) {
         // Browsers open connections that they don't use.
         if (request->kind == LoopbackRequest::Kind::unfinished) continue;
+        const http::Form query = query_of_request(request->text);
+        const std::string* given = first_value(query, "state");
+        if (!given || *given != state) {
+            request->answer(refused);
+            continue;
+        }
         try {
-            std::string code = validate_torvane_callback(query_of_request(request->text), state);
+            std::string code = code_in(query);
             request->answer(
                 browser_page("Torvane Login bestätigt",
                              "Du kannst dieses Fenster schließen und zum Launcher zurückkehren."));
             return code;
         } catch (const Error&) {
-            request->answer(
-                browser_page("Torvane Login nicht bestätigt",
-                             "Du kannst dieses Fenster schließen und es im Launcher erneut versuchen."));
+            request->answer(refused);
             throw;
         }
     }

@@ -4,8 +4,9 @@
 
 namespace {
 
-/// What is sent holds a secret, and a redirect would carry it elsewhere.
-const http::Client client = {.follows_redirects = false};
+/// What is sent holds a secret, and a redirect would carry it elsewhere. A sign-out, the next sign-in and
+/// quitting wait for a renewal under way, also when the service is silent.
+const http::Client client = {.time_limit = std::chrono::seconds(30), .follows_redirects = false};
 
 constexpr std::size_t longest_answer = 1 << 20;
 

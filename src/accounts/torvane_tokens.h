@@ -33,6 +33,7 @@ public:
 /// The sign-in service's address for this path. TORVANE_OIDC_ISSUER puts another service in its place.
 std::string torvane_sign_in_address(const Environment& environment, std::string_view path);
 
-/// Spends the code or refresh token in the form. Throws SessionExpired when the service doesn't take it.
+/// Spends the code or refresh token in the form. Throws SessionExpired when the service doesn't take it, and
+/// gives up after 30 seconds.
 TokenResponse exchange_nerrit_token(http::Web& web, const Environment& environment, const http::Form& form,
                                     std::stop_token stop);

@@ -92,6 +92,8 @@ void Launcher::begin() {
     base_.tasks.start([this](std::stop_token) { rooms_->integrations.updater.purge_stale_update_files(); });
 }
 
+void Launcher::resume_games() { rooms_->launch.watch.follow_left_games(); }
+
 void Launcher::resume_downloads() { rooms_->downloads.queue.start(); }
 
 bool Launcher::exit_requested() const { return rooms_->integrations.updater.has_handed_over(); }

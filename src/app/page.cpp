@@ -112,13 +112,13 @@ class PageLines {
 public:
     explicit PageLines(int output) : lines_(output) {}
 
-    void tell(const Event& event) {
+    void add_event(const Event& event) {
         std::string line = event_line(event);
         std::lock_guard lock(mutex_);
         ++told_[std::string(event.name)];
         lines_.add(std::move(line), event.name == "game-log-line");
     }
-    void answer(const Command& command, const std::function<std::string()>& make) {
+    void add_answer(const Command& command, const std::function<std::string()>& make) {
         for (;;) {
             const std::uint64_t before = times_told(command.same_as_event);
             std::string line = make();
@@ -129,7 +129,7 @@ public:
         }
     }
     void refuse(const json::Value& id, std::string_view text) {
-        lines_.add(::answer(id, "error", json::write_compact_json(text)));
+        lines_.add(answer(id, "error", json::write_compact_json(text)));
     }
 
 private:
@@ -212,7 +212,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
                 const std::function<void()>& begin_work, int input, int output,
                 const std::function<bool()>& exit_requested) {
     PageLines lines(output);
-    auto subscription = events.listen("", [&](const Event& event) { lines.tell(event); });
+    auto subscription = events.listen("", [&](const Event& event) { lines.add_event(event); });
     begin_work();
 
     CallOrder order;
@@ -227,7 +227,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
             Call call = json::read_record_text<Call>(*line);
             const Command& command = commands.find(call.command);
             if (command.immediate) {
-                lines.answer(command, [&] { return run(command.run, call, {}); });
+                lines.add_answer(command, [&] { return run(command.run, call, {}); });
                 if (exit_requested && exit_requested()) break;
                 continue;
             }
@@ -235,7 +235,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
             CallOrder::Run in_turn = order.admit(command, call.args);
             tasks.start([&lines, &command, in_turn = std::move(in_turn),
                          call = std::move(call)](std::stop_token stop) {
-                lines.answer(command, [&] { return run(in_turn, call, stop); });
+                lines.add_answer(command, [&] { return run(in_turn, call, stop); });
             });
         } catch (const std::exception& error) {
             lines.refuse(caller_of(*line), error.what());

@@ -1,7 +1,9 @@
 #include "core/process.h"
 
 #include "core/error.h"
-#include "core/files/descriptor.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
 #include <fcntl.h>
@@ -13,6 +15,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <limits>
 #include <mutex>
 
 using namespace std::chrono_literals;
@@ -135,17 +138,51 @@ std::size_t read_pipe(const Descriptor& pipe, char* into, std::size_t size, std:
     return read_some(pipe.number(), into, size);
 }
 
+/// What the system tells of a process.
+struct ProcessStatus {
+    char state = 0; // 'Z' when it has ended and its status wasn't taken yet
+    std::string group, started;
+};
+
+std::optional<ProcessStatus> status_of(const std::string& pid) {
+    std::string text;
+    try {
+        text = read_file("/proc/" + pid + "/stat");
+    } catch (const SystemError&) {
+        return std::nullopt; // it has gone
+    }
+    // The program's name stands in brackets and may hold anything.
+    const std::size_t name_end = text.rfind(')');
+    if (name_end == text.npos) return std::nullopt;
+    const std::vector<std::string_view> fields =
+        split_white_space(std::string_view(text).substr(name_end + 1));
+    if (fields.size() < 20) return std::nullopt;
+    return ProcessStatus{fields[0].front(), std::string(fields[2]), std::string(fields[19])};
+}
+
+bool runs(const ProcessStatus& status) { return status.state != 'Z' && status.state != 'X'; }
+
+bool group_runs(int group) {
+    const std::string wanted = std::to_string(group);
+    return std::ranges::any_of(list_folder("/proc"), [&](const FolderEntry& entry) {
+        if (!parse_number(entry.name)) return false;
+        const std::optional<ProcessStatus> status = status_of(entry.name);
+        return status && status->group == wanted && runs(*status);
+    });
+}
+
 } // namespace
 
 /// A dead program keeps its number until its status is taken for good, which only the destructor does. So a
 /// signal never reaches a stranger, and any number of threads may look at the status.
 struct Process::State {
     pid_t pid = 0;
-    Descriptor ended; // readable when the program has ended
+    bool is_child = true; // else it was found again
+    Descriptor ended;     // readable when the program has ended
     Descriptor input, output, errors;
 
     ~State() {
-        if (pid != 0 && waitpid(pid, nullptr, WNOHANG) == 0) left_running.add(pid);
+        if (pid != 0 && is_child && waitpid(pid, nullptr, WNOHANG) == 0) left_running.add(pid);
     }
 
     void signal_group(int signal) const {
@@ -170,6 +207,28 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
         ::kill(-pid_, SIGKILL);
         throw SystemError(error);
     }
+}
+
+std::string Process::identity() const {
+    const std::optional<ProcessStatus> status = status_of(std::to_string(pid_));
+    if (!status) return {};
+    // Times count from the start of the machine.
+    return std::to_string(pid_) + " " + status->started + " " +
+           std::string(trim(read_file("/proc/sys/kernel/random/boot_id")));
+}
+
+std::optional<Process> Process::find(const std::string& identity) {
+    const std::optional<std::uint64_t> pid = parse_number(identity.substr(0, identity.find(' ')));
+    if (!pid || *pid == 0 || *pid > std::numeric_limits<pid_t>::max()) return std::nullopt;
+    Process found;
+    found.state_ = std::make_unique<State>();
+    found.pid_ = found.state_->pid = static_cast<pid_t>(*pid);
+    found.state_->is_child = false;
+    found.state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, found.pid_, 0)));
+    // From here on we hold one process, so it is the one whose identity is read now, or it has ended.
+    if (found.state_->ended.number() < 0 || found.identity() != identity || found.wait({}, 0ms))
+        return std::nullopt;
+    return found;
 }
 
 Process::Process(Process&&) noexcept = default;
@@ -198,6 +257,7 @@ void Process::close_input() { state_->input.close(); }
 std::optional<Process::Exit> Process::wait(std::stop_token stop,
                                            std::optional<std::chrono::milliseconds> limit) {
     if (!wait_readable(state_->ended.number(), std::move(stop), limit)) return std::nullopt;
+    if (!state_->is_child) return Exit{};
     siginfo_t status{};
     if (waitid(P_PID, static_cast<id_t>(pid_), &status, WEXITED | WNOWAIT) != 0) throw SystemError(errno);
     if (status.si_code == CLD_EXITED) return Exit{status.si_status, 0};
@@ -206,6 +266,22 @@ std::optional<Process::Exit> Process::wait(std::stop_token stop,
 
 void Process::terminate() { state_->signal_group(SIGTERM); }
 void Process::kill() { state_->signal_group(SIGKILL); }
+
+bool Process::wait_for_group(std::stop_token stop, std::optional<std::chrono::milliseconds> limit) {
+    const auto end = std::chrono::steady_clock::now() + limit.value_or(0ms);
+    // Only a program itself tells its end; for what it has started we have to look.
+    if (!wait_readable(state_->ended.number(), stop, limit)) return false;
+    while (group_runs(pid_)) {
+        if (limit && std::chrono::steady_clock::now() >= end) return false;
+        if (!sleep_for(20ms, stop)) throw Stopped();
+    }
+    return true;
+}
+
+void Process::kill_group() {
+    // A group keeps its number as long as something runs in it.
+    if (group_runs(pid_)) ::kill(-pid_, SIGKILL);
+}
 
 FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,
                             std::size_t limit) {

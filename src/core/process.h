@@ -42,6 +42,13 @@ public:
 
     int pid() const { return pid_; }
 
+    /// Tells this process from every other, also from a later one with its number and after a restart of the
+    /// machine.
+    std::string identity() const;
+    /// Finds a process again that an earlier run of this program has started; nothing when it has ended. It
+    /// can be waited for and ended, but how it ends isn't known: `wait` gives 0 then. It has no streams.
+    static std::optional<Process> find(const std::string& identity);
+
     /// Reads what has come on a pipe, at least one byte; 0 at its end. Throws Stopped.
     std::size_t read_output(char* into, std::size_t size, std::stop_token stop = {});
     std::size_t read_errors(char* into, std::size_t size, std::stop_token stop = {});
@@ -58,7 +65,14 @@ public:
     void terminate();
     void kill();
 
+    /// Waits until nothing runs any more in the program's group: the program itself, and what it has started.
+    /// False when the time was over first; throws Stopped.
+    bool wait_for_group(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
+    /// Ends (SIGKILL) what runs in the group, also when the program itself has ended.
+    void kill_group();
+
 private:
+    Process() = default;
     friend FinishedProcess run_process(Options options, std::chrono::milliseconds time, std::stop_token stop,
                                        std::size_t limit);
     struct State;

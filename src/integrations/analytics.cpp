@@ -34,6 +34,8 @@ void Analytics::analytics_track(const std::string& event, const Properties& prop
     }
     std::lock_guard lock(order_mutex_);
     send_after(last_forgetting_, [this, event, kept](std::stop_token stop) {
+        // He may have withdrawn his consent while it waited.
+        if (!settings_.load_settings_or_default().analyticsEnabled) return;
         ask_service("POST",
                     json::Object{{"app_version", launcher_version},
                                  {"event_name", event},

@@ -29,15 +29,16 @@ void add_token_holders(KnownTokens& known, const Vault& vault, const SocialSessi
     });
 }
 
-void add_crash_commands(Commands& commands, ProfilesRoom& profiles, http::Web& web) {
-    commands.add("analyze_crash_log", {"profileId", "exitCode"},
-                 [&](std::string id, std::optional<std::int32_t> exit_code) {
-                     return classify_crash_log(read_crash_logs(profiles.store, id), exit_code);
-                 });
-    commands.add("upload_crash_log", {"profileId"}, [&](std::stop_token stop, std::string id) {
-        OptionalText text = build_upload_log_text(read_crash_logs(profiles.store, id));
+void add_crash_commands(Foundation& base, ProfilesRoom& profiles) {
+    base.commands.add("analyze_crash_log", {"profileId", "exitCode"},
+                      [&](std::string id, std::optional<std::int32_t> exit_code) {
+                          return classify_crash_log(read_crash_logs(profiles.store, id, base.clock),
+                                                    exit_code);
+                      });
+    base.commands.add("upload_crash_log", {"profileId"}, [&](std::stop_token stop, std::string id) {
+        OptionalText text = build_upload_log_text(read_crash_logs(profiles.store, id, base.clock));
         if (!text) throw Error("Kein Protokoll für dieses Profil gefunden.");
-        return upload_log_to_paste_service(web, profiles.tokens, *std::move(text), stop);
+        return upload_log_to_paste_service(base.web, profiles.tokens, *std::move(text), stop);
     });
 }
 
@@ -99,7 +100,7 @@ Room::Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, Bri
     : analytics(base, settings.store, accounts.vault), discord(base, settings.store, profiles.games),
       spotify(accounts.vault, base.web, base.tasks, base.clock), updater(base, settings.store) {
     add_token_holders(profiles.tokens, accounts.vault, social.session);
-    add_crash_commands(base.commands, profiles, base.web);
+    add_crash_commands(base, profiles);
     add_news_commands(base.commands, base.web);
     add_analytics_commands(base.commands, analytics);
     add_discord_commands(base.commands, discord, settings.store);

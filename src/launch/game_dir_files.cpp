@@ -14,7 +14,6 @@ namespace fs = std::filesystem;
 void write_options_txt(const fs::path& game_dir, const GameChoices& choices) {
     const fs::path file = game_dir / "options.txt";
     const std::string before = read_file_if_present(file).value_or("");
-    if (!is_valid_utf8(before)) throw Error("stream did not contain valid UTF-8");
 
     std::vector<std::string> set = {
         "fullscreen:" + std::string(choices.fullscreen ? "true" : "false"),

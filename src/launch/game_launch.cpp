@@ -4,6 +4,7 @@
 #include "launch/command_line.h"
 #include "launch/game_dir_files.h"
 #include "launch/hooks.h"
+#include "platform/utf8_locale.h"
 
 namespace {
 
@@ -13,9 +14,11 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
                        const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-                       GameWatch& watch, Events& events, const Clock& clock, const Environment& environment)
+                       const Vault& vault, GameWatch& watch, Events& events, const Clock& clock,
+                       const Environment& environment)
     : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
-      tokens_(tokens), watch_(watch), events_(events), clock_(clock), environment_(environment) {}
+      tokens_(tokens), vault_(vault), watch_(watch), events_(events), clock_(clock),
+      environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
     const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
@@ -27,9 +30,14 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
+    watch_.wait_for_post_exit_hook(game_dir, stop);
     run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
     emotes_.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);
+
+    // The player may have signed out since his session was checked: a hook or a download takes its time.
+    if (!find_stored_microsoft_account(vault_.load_vault(), request.uuid))
+        throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
 
     StartedGame started;
     started.log = game.log;
@@ -70,6 +78,9 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     options.arguments.push_back(game.java.path);
     options.folder = game_dir;
     options.variables = environment_.variables;
+    const auto is_chosen = [&](const char* name) { return choices.variables.contains(name); };
+    if (!is_chosen("LC_ALL") && !is_chosen("LC_CTYPE") && !is_chosen("LANG"))
+        ensure_utf8_locale(options.variables);
     for (const auto& [name, value] : choices.variables) options.variables.insert_or_assign(name, value);
     for (const char* name : {bridge::port_variable, bridge::capability_variable})
         options.variables.erase(name);

@@ -2,6 +2,7 @@
 // files, loader and Java are put in place, then the game is started and followed.
 #pragma once
 
+#include "accounts/vault.h"
 #include "core/environment.h"
 #include "core/events.h"
 #include "cosmetics/emotes.h"
@@ -19,7 +20,8 @@ class GameLaunch {
 public:
     GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
                const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-               GameWatch& watch, Events& events, const Clock& clock, const Environment& environment);
+               const Vault& vault, GameWatch& watch, Events& events, const Clock& clock,
+               const Environment& environment);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
@@ -37,6 +39,7 @@ private:
     const cosmetics::Emotes& emotes_;
     bridge::CoreBridge& bridge_;
     KnownTokens& tokens_;
+    const Vault& vault_;
     GameWatch& watch_;
     Events& events_;
     const Clock& clock_;

@@ -1,12 +1,12 @@
 #include "launch/hooks.h"
 
 #include "core/error.h"
-#include "core/process.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
 
 void run_hook(Hook hook, const std::string& command, const std::filesystem::path& folder,
-              const Environment& environment, std::stop_token stop) {
+              const Environment& environment, std::stop_token stop,
+              const std::function<void(const Process&)>& has_started) {
     const std::string_view trimmed = trim(command);
     if (trimmed.empty()) return;
     const std::string shell = environment.get("SHELL");
@@ -17,6 +17,7 @@ void run_hook(Hook hook, const std::string& command, const std::filesystem::path
     options.variables = environment.variables;
     options.output = Process::Stream::standard_error;
     Process process(options);
+    if (has_started) has_started(process);
     std::optional<Process::Exit> exit;
     try {
         exit = process.wait(stop);

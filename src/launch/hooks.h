@@ -2,8 +2,10 @@
 #pragma once
 
 #include "core/environment.h"
+#include "core/process.h"
 
 #include <filesystem>
+#include <functional>
 #include <stop_token>
 #include <string>
 
@@ -13,6 +15,8 @@ enum class Hook {
 };
 
 /// Runs the command in this folder and waits for its end, however long that takes; a blank one is nothing to
-/// run. Its output goes to our standard error. Throws "Pre-Launch-Hook fehlgeschlagen: exit code: 3".
+/// run. Its output goes to our standard error. `has_started` is told of the process. Throws "Pre-Launch-Hook
+/// fehlgeschlagen: exit code: 3".
 void run_hook(Hook hook, const std::string& command, const std::filesystem::path& folder,
-              const Environment& environment, std::stop_token stop);
+              const Environment& environment, std::stop_token stop,
+              const std::function<void(const Process&)>& has_started = {});

@@ -2,6 +2,7 @@
 
 #include "core/tasks/outcome.h"
 #include "launch/command_line.h"
+#include "social/relay_file.h"
 #include "versions/download_progress.h"
 
 #include <iostream>
@@ -65,15 +66,16 @@ std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, st
     const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
     const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
     undo_syncs_(game_dir);
+    social::remove_left_relay_file(game_dir);
     return starting;
 }
 
-/// Only a game that gets a copy of the social session can be told.
+/// Only a game that gets a copy of the social session can be told. Whether there is one shows when it is
+/// written: the page may be connecting just now.
 cosmetics::Equipment::Refresh LaunchPreparation::ask_what_is_worn(const Account& account) {
-    bool is_connected = false;
-    pass_over_errors(
-        [&] { is_connected = social_session_.social_access_token() && vault_.load_vault().torvaneAccount; });
-    if (is_connected) return equipment_.refresh_equipped_cosmetics_cache(account.uuid);
+    bool has_maker_account = false;
+    pass_over_errors([&] { has_maker_account = vault_.load_vault().torvaneAccount.has_value(); });
+    if (has_maker_account) return equipment_.refresh_equipped_cosmetics_cache(account.uuid);
     return [](std::stop_token) { return cosmetics::PlayerEquipped(); };
 }
 

@@ -6,10 +6,9 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
                        VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social,
                        cosmetics::Room& cosmetics, content::Room& content, modpacks::Room& modpacks,
                        packs::Room& packs, UndoInterruptedSyncs undo_syncs)
-    : watch(profiles.games, profiles.store, social.connection, social.activity, base.events, base.tasks,
-            base.clock, base.environment),
+    : watch(base, profiles.games, profiles.store, social.connection, social.activity),
       game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
-           profiles.tokens, watch, base.events, base.clock, base.environment),
+           profiles.tokens, accounts.vault, watch, base.events, base.clock, base.environment),
       content_before_launch(base, content, modpacks.context, packs.context),
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,

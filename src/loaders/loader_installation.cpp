@@ -6,6 +6,7 @@
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "loaders/loader_services.h"
+#include "platform/utf8_locale.h"
 #include "versions/game_folders.h"
 #include "versions/game_version.h"
 #include "versions/libraries.h"
@@ -83,7 +84,7 @@ void LoaderInstallation::install_from_service(const Profile& profile, std::stop_
         answer = fetch_loader_text(web_, profile.loader,
                                    "/" + percent_encode(profile.version) + "/" +
                                        percent_encode(*profile.loaderVersion) + "/profile/json",
-                                   stop);
+                                   time_for_loader_record, stop);
         loader.libraries = read_libraries(answer);
     }
     const std::vector<GameLibrary> libraries = collect_libraries(loader, nullptr, folders);
@@ -109,6 +110,7 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
     options.arguments = {java, "-Djava.awt.headless=true", "-jar", installer.path, "--installClient", shared};
     options.folder = shared;
     options.variables = environment_.variables;
+    ensure_utf8_locale(options.variables);
     FinishedProcess run;
     try {
         run = run_process(options, installer_time_, stop, longest_output);

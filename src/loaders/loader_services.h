@@ -5,15 +5,20 @@
 #include "core/http/web.h"
 #include "profiles/profile.h"
 
+#include <chrono>
 #include <stop_token>
 #include <string>
 
 /// The address of the loader's folder.
 std::string loader_address(ModLoader loader);
 
-/// The answer for this path in the loader's folder, whatever its status.
-http::Response ask_loader_service(http::Web& web, ModLoader loader, const std::string& path,
-                                  std::stop_token stop);
-/// What lies under that path. An error status is an http::ErrorStatus.
+/// How long the service may take.
+constexpr std::chrono::seconds time_for_loader_list(30), time_for_loader_record(60);
+
+/// What lies under this path in the loader's folder. An error status is an http::ErrorStatus.
 std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::string& path,
-                              std::stop_token stop);
+                              std::chrono::seconds time_limit, std::stop_token stop);
+/// The same with rules of its own for the answer.
+std::string fetch_loader_text(http::Web& web, ModLoader loader, const std::string& path,
+                              std::chrono::seconds time_limit, std::stop_token stop,
+                              const http::ReadAnswer& read);

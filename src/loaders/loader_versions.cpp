@@ -44,10 +44,12 @@ namespace {
 /// One that it doesn't know gets an empty list, with an error's status.
 std::string fetch_list(http::Web& web, ModLoader loader, const std::string& game_version,
                        std::stop_token stop) {
-    http::Response response = ask_loader_service(web, loader, "/" + percent_encode(game_version), stop);
-    if (response.status() == 400 && trim(response.text()) == "[]") return "[]";
-    response.fail_unless_ok();
-    return response.text();
+    return fetch_loader_text(web, loader, "/" + percent_encode(game_version), time_for_loader_list, stop,
+                             [](http::Response& response) -> std::string {
+                                 if (response.status() == 400 && trim(response.text()) == "[]") return "[]";
+                                 response.fail_unless_ok();
+                                 return response.text();
+                             });
 }
 
 std::vector<LoaderVersion> list_fabric_versions(const std::string& answer) {
@@ -123,7 +125,9 @@ std::vector<LoaderVersion> list_repository_versions(const std::string& document,
 
 std::vector<LoaderVersion> list_loader_versions(http::Web& web, ModLoader loader,
                                                 const std::string& game_version, std::stop_token stop) {
-    auto fetch_all = [&] { return fetch_loader_text(web, loader, "/maven-metadata.xml", stop); };
+    auto fetch_all = [&] {
+        return fetch_loader_text(web, loader, "/maven-metadata.xml", time_for_loader_list, stop);
+    };
     const std::string with_game = game_version + "-"; // "1.20.1-47.2.0"
     switch (loader) {
     case ModLoader::vanilla: break;

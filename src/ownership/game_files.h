@@ -83,16 +83,17 @@ class GameFiles;
 
 /// What is to change in one directory. It is carried out before the next is planned there.
 struct Change {
-    std::vector<Fate> fates;        // by the places of the arrivals
-    std::vector<std::string> paths; // where each lies afterwards; empty where its place is taken
-    std::vector<FileChange> files;  // more may be added, such as the bringer's own record
+    std::vector<Fate> fates = {};        // by the places of the arrivals
+    std::vector<std::string> paths = {}; // where each lies afterwards; empty where its place is taken
+    std::vector<FileChange> files = {};  // more may be added, such as the bringer's own record
 
     // For carry_out.
-    GameFiles* in;
-    std::vector<std::pair<std::filesystem::path, std::optional<FileState>>> seen; // what the plan relies on
-    std::vector<std::pair<std::filesystem::path, Digests>> placed;
-    std::vector<ContentIndexEntry> entries;
-    std::vector<Replacement> replacements;
+    GameFiles* in = nullptr;
+    std::vector<std::pair<std::filesystem::path, std::optional<FileState>>> seen =
+        {}; // what the plan relies on
+    std::vector<std::pair<std::filesystem::path, Digests>> placed = {};
+    std::vector<ContentIndexEntry> entries = {};
+    std::vector<Replacement> replacements = {};
 };
 
 class GameFiles {

@@ -218,7 +218,7 @@ bool GameFiles::is_present(const std::string& path) const {
 // Whose it is -----------------------------------------------------------------------------------------------
 
 bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
-    return std::ranges::count(records_.owners_of(path), kind, &Owner::kind) > 0;
+    return records_.is_named_by(kind, path);
 }
 
 bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path) const {

@@ -85,6 +85,10 @@ std::vector<Owner> Records::owners_of(const std::string& path) const {
     return found != owners_.end() ? found->second : std::vector<Owner>();
 }
 
+bool Records::is_named_by(Owner::Kind kind, const std::string& path) const {
+    return std::ranges::count(owners_of(path), kind, &Owner::kind) > 0;
+}
+
 bool Records::comes_before(const std::string& pack_id, const std::string& other_id) const {
     return std::ranges::find(pack_ids_, pack_id) < std::ranges::find(pack_ids_, other_id);
 }

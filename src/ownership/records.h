@@ -32,6 +32,7 @@ public:
 
     /// Of the file at this path in the game directory, whether it is switched on or off.
     std::vector<Owner> owners_of(const std::string& path) const;
+    bool is_named_by(Owner::Kind kind, const std::string& path) const;
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 

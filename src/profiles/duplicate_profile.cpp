@@ -27,5 +27,17 @@ Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, con
                               });
                           });
     }
+    // What is known of the mods goes along. The packs' records don't: a copy follows no pack.
+    const std::filesystem::path own_folder =
+        profiles.user_folders().launcher_data_dir() / "profiles" / profile_id;
+    const auto take_along = [&](const std::filesystem::path& record, const std::filesystem::path& copied) {
+        if (!path_exists(record, Links::followed)) return;
+        create_folders(copied.parent_path());
+        copy_file_to_free_name(record, copied, stop);
+    };
+    take_along(game_dir / ".torvane/content-index.json", copy.game_dir() / ".torvane/content-index.json");
+    for (const char* name :
+         {"torvane_required.json", "torvane_required_owners.json", "torvane_required_awaited.json"})
+        take_along(own_folder / name, copy.game_dir().parent_path() / name);
     return copy.store(stop);
 }

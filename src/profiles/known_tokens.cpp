@@ -3,6 +3,8 @@
 #include "core/error.h"
 #include "core/text/text.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 std::vector<std::string> KnownTokens::held() const {
@@ -30,5 +32,8 @@ std::string KnownTokens::redact(std::string text) const {
         if (!token.empty() && text.find(token) != std::string::npos)
             text = replace_all(text, token, "[REDACTED]");
     }
+    // Others, such as one from before the last renewal, are known by their form.
+    static const RE2 signed_token(R"(eyJ[\w-]*(?:\.[\w-]*){2,})");
+    RE2::GlobalReplace(&text, signed_token, "[REDACTED]");
     return text;
 }

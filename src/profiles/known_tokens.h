@@ -18,7 +18,8 @@ public:
     /// For the start of a game: these tokens and those held now stay known when they are renewed or dropped.
     void remember_with_held(std::vector<std::string> given);
 
-    /// The text with "[REDACTED]" in the place of every known token.
+    /// The text with "[REDACTED]" in the place of every known token, and of whatever has the form of a signed
+    /// one ("eyJ….….…").
     std::string redact(std::string text) const;
 
 private:

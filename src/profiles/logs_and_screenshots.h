@@ -35,5 +35,6 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
                                                 const std::optional<std::string>& level_filter,
                                                 std::stop_token stop = {});
 
-/// A whole log, unpacked when its name ends in ".gz": of a damaged one what could be unpacked.
+/// A log to be shared, unpacked when its name ends in ".gz": of a damaged one what could be unpacked. Of more
+/// than 32 MiB come the whole lines of the first and the last 16 MiB, and between them one that says so.
 std::string read_log_text(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop = {});

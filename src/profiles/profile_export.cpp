@@ -76,6 +76,15 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
     return selection;
 }
 
+/// Each profile gets its own mandatory mods. Those of another would lie beside them one day.
+void leave_out_mandatory_mods(Profiles& profiles, const fs::path& game_dir, Selection& selection) {
+    const ownership::Records records = profiles.records_of(game_dir);
+    std::erase_if(selection.files, [&](const Exported& file) {
+        return records.is_named_by(ownership::Owner::Kind::mandatory,
+                                   file.source.lexically_relative(game_dir).native());
+    });
+}
+
 /// Exactly the files that the user has picked.
 Selection select_picked_files(const Profiles& profiles, const fs::path& game_dir,
                               const std::vector<std::string>& paths) {
@@ -127,9 +136,10 @@ ExportManifest describe(const Profile& profile) {
 void export_profile_archive(Profiles& profiles, const std::string& profile_id, const fs::path& output,
                             const ExportOptions& options, std::stop_token stop) {
     const auto [profile, game_dir, kept] = begin_whole_copy(profiles, profile_id, stop);
-    const Selection selection = options.selectedPaths
-                                    ? select_picked_files(profiles, game_dir, *options.selectedPaths)
-                                    : select_usual_files(game_dir, options);
+    Selection selection = options.selectedPaths
+                              ? select_picked_files(profiles, game_dir, *options.selectedPaths)
+                              : select_usual_files(game_dir, options);
+    leave_out_mandatory_mods(profiles, game_dir, selection);
     ensure_output_not_selected(selection, output);
 
     ExportManifest manifest = describe(profile);

@@ -5,6 +5,7 @@
 #include "core/clock.h"
 #include "core/diagnostic_log.h"
 #include "core/tasks/one_at_a_time.h"
+#include "ownership/records.h"
 #include "platform/user_folders.h"
 #include "profiles/profile.h"
 #include "settings/settings.h"
@@ -68,6 +69,9 @@ public:
 
     /// The ids of all profiles that play in this directory.
     std::vector<std::string> playing_in(const std::filesystem::path& game_dir);
+    ownership::Records records_of(const std::filesystem::path& game_dir) {
+        return {data_dir_, game_dir, playing_in(game_dir)};
+    }
 
     const UserFolders& user_folders() const { return folders_; }
 

@@ -32,12 +32,27 @@ void RunningGames::register_running_game(GameInstance game, std::shared_ptr<Proc
     running_.push_back({std::move(game), std::move(process)});
 }
 
+void RunningGames::wait_for_rest_of_game(std::uint32_t pid, std::stop_token stop) {
+    std::shared_ptr<Process> process;
+    {
+        std::lock_guard lock(mutex_);
+        const auto entry = std::ranges::find(running_, pid, [](const Entry& e) { return e.game.pid; });
+        if (entry != running_.end() && entry->told_to_end) process = entry->process;
+    }
+    if (process) process->wait_for_group(stop);
+}
+
 void RunningGames::unregister_running_game(std::uint32_t pid) {
     {
         std::lock_guard lock(mutex_);
         std::erase_if(running_, [pid](const Entry& entry) { return entry.game.pid == pid; });
     }
     unregistered_.notify_all();
+}
+
+void RunningGames::tell_running_games(Events& events) const {
+    std::lock_guard one_at_a_time(telling_);
+    events.send(game_instances_event, list_running_games());
 }
 
 std::vector<GameInstance> RunningGames::list_running_games() const {
@@ -83,12 +98,13 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     const auto entry = find_entry();
     if (entry == running_.end()) return false;
     const std::shared_ptr<Process> process = entry->process;
+    if (!entry->told_to_end && process->wait({}, std::chrono::milliseconds(0))) return false;
+    entry->told_to_end = true;
     lock.unlock();
-    if (process->wait({}, std::chrono::milliseconds(0))) return false;
     process->terminate();
-    if (!process->wait(stop, time_to_end_)) {
-        process->kill();
-        process->wait(stop);
+    if (!process->wait_for_group(stop, time_to_end_)) {
+        process->kill_group();
+        process->wait_for_group(stop);
     }
     // The caller may want to start the profile again, or to delete it.
     lock.lock();

@@ -53,7 +53,12 @@ public:
     std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
 
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);
+    /// For whoever follows the game, when its process has ended. A game that was told to end has ended when
+    /// all that it started has: behind a wrapper, Java still saves.
+    void wait_for_rest_of_game(std::uint32_t pid, std::stop_token stop);
     void unregister_running_game(std::uint32_t pid);
+    /// Sends "game-instances". The last list that is told is the newest, whoever tells it.
+    void tell_running_games(Events& events) const;
 
     /// In the order of their start.
     std::vector<GameInstance> list_running_games() const;
@@ -64,7 +69,7 @@ public:
     void ensure_not_playing(const std::string& profile_id) const;
 
     /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
-    /// started no such game or it has ended.
+    /// started no such game or it has ended by itself.
     bool kill_game_process(std::uint32_t pid, std::stop_token stop);
     /// Ends all games at once; false when there was none.
     bool kill_all_games(std::stop_token stop);
@@ -73,13 +78,15 @@ private:
     struct Entry {
         GameInstance game;
         std::shared_ptr<Process> process;
+        bool told_to_end = false;
     };
     const Entry* find(const std::string& profile_id) const;
     void refuse_when_playing(const std::string& profile_id) const;
 
     const std::chrono::milliseconds time_to_end_;
     std::condition_variable_any unregistered_;
-    mutable std::mutex mutex_; // guards what follows; held for moments only
+    mutable std::mutex telling_; // held from the making of a list until all have heard it
+    mutable std::mutex mutex_;   // guards what follows; held for moments only
     std::vector<Entry> running_;
     std::set<std::string> starting_; // profiles
 };

@@ -74,7 +74,7 @@ json::Value reply_with_changes(const std::vector<std::string>& changes, const Pa
 GameRequests::GameRequests(Foundation& base, ProfilesRoom& profiles, AccountsRoom& accounts,
                            SocialRoom& social, content::Room& content, LaunchRoom& launch)
     : base_(base), games_(profiles.games), accounts_(accounts), social_(social), content_(content),
-      sessions_(base.web, social.session, base.clock, base.tasks),
+      sessions_(base.web, social.api, base.clock, base.tasks),
       relaunch_(base, profiles, accounts, social, launch) {}
 
 void GameRequests::add_to(bridge::Requests& requests) {

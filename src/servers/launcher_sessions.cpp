@@ -1,5 +1,6 @@
 #include "servers/launcher_sessions.h"
 
+#include "accounts/torvane_tokens.h"
 #include "core/launcher_version.h"
 #include "core/text/identifier.h"
 #include "core/text/text.h"
@@ -115,10 +116,17 @@ void LauncherSessions::leave(const Game& game, const bridge::BridgeRequest& requ
 /// Gives the reply's "data".
 json::Value LauncherSessions::post_server_bridge_client(const std::string& path, const json::Object& body,
                                                         std::stop_token stop) {
-    const std::optional<std::string> token = social_.social_access_token();
-    if (!token) throw Error("Torvane-Anmeldung im Launcher erforderlich.");
+    std::optional<SocialTokens> tokens;
+    with_text("Launcher-Nachweis nicht erreichbar", [&] {
+        try {
+            tokens = social_.fresh_tokens(stop);
+        } catch (const SessionExpired&) {
+            // There is none any more.
+        }
+    });
+    if (!tokens) throw Error("Torvane-Anmeldung im Launcher erforderlich.");
     http::Request request = http::Request::json("POST", path, body);
-    request.headers.emplace_back("Authorization", "Bearer " + *token);
+    request.headers.emplace_back("Authorization", "Bearer " + tokens->access);
     http::Response response = with_text("Launcher-Nachweis nicht erreichbar",
                                         [&] { return ask_bridge_service(web_, request, stop); });
     if (!response.ok()) throw Error("Launcher-Nachweis konnte nicht bestätigt werden.");

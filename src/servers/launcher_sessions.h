@@ -7,7 +7,7 @@
 #include "bridge/requests.h"
 #include "core/http/web.h"
 #include "servers/pack/server_pack_manifest.h"
-#include "social/social_session.h"
+#include "social/social_api.h"
 
 namespace servers {
 
@@ -17,7 +17,7 @@ class LauncherSessions {
 public:
     using Game = bridge::BridgeLaunchContext;
 
-    LauncherSessions(http::Web& web, const SocialSession& social, const Clock& clock, Tasks& tasks)
+    LauncherSessions(http::Web& web, SocialApi& social, const Clock& clock, Tasks& tasks)
         : web_(web), social_(social), clock_(clock), tasks_(tasks) {}
 
     /// Gives the id of the new session, its lease. Throws the text for the game.
@@ -35,7 +35,7 @@ private:
     void refresh_launcher_proof_loop(const BridgeServerSession& session, std::stop_token stop);
 
     http::Web& web_;
-    const SocialSession& social_;
+    SocialApi& social_;
     const Clock& clock_;
     Tasks& tasks_;
 };

@@ -35,11 +35,11 @@ std::optional<std::string> ServerJoin::prepare_server_join_task(const ServerAddr
     const ModpackRequest request{modpack_id, listed->name + " Server", profile_with_modpack(modpack_id)};
     // A second click, or another server with the same modpack, mustn't make a second profile. The one that a
     // download has begun to fill is found by now.
-    const auto brings_it = [&](const DownloadTask& listed) {
-        const ModpackRequest* other = modpack_of(listed);
+    const auto brings_it = [&](const DownloadTask& task) {
+        const ModpackRequest* other = modpack_of(task);
         return other && other->modpackId == modpack_id &&
                (other->profileId == request.profileId ||
-                (request.profileId && listed.targetProfileId == request.profileId));
+                (request.profileId && task.targetProfileId == request.profileId));
     };
     return downloads_.queue.find_or_add(downloads_.jobs.new_task(request, std::nullopt, stop), brings_it);
 }

@@ -75,6 +75,11 @@ Chosen take_as_it_is(SharedFile file, const fs::path& source, FileDigests& diges
     return {std::move(file), source, digested.state};
 }
 
+/// Each profile gets its own mandatory mods.
+bool is_mandatory(const ownership::Records& records, const std::string& path) {
+    return records.is_named_by(ownership::Owner::Kind::mandatory, path);
+}
+
 void pack(const fs::path& archive, const Manifest& manifest, const std::map<std::string, Chosen>& chosen,
           std::stop_token stop) {
     auto ensure_unchanged = [](const Chosen& file) {
@@ -132,7 +137,10 @@ std::vector<SharedFile> ShareDrafts::scan(const std::string& profile_id, std::st
     const fs::path game_dir = load_share_source(profile_id).game_dir;
     std::vector<SharedFile> files = scan_shareable_files(game_dir, std::move(stop));
     const TokenFiles token_files(profiles_);
-    std::erase_if(files, [&](const SharedFile& file) { return token_files.contains(game_dir / file.path); });
+    const ownership::Records records = profiles_.records_of(game_dir);
+    std::erase_if(files, [&](const SharedFile& file) {
+        return token_files.contains(game_dir / file.path) || is_mandatory(records, file.path);
+    });
     if (const std::optional<fs::path> outfits = common_outfits_file()) {
         std::erase_if(files, [](const SharedFile& file) { return file.path == packs::shared_outfits_path; });
         files.push_back({std::string(packs::shared_outfits_path), "outfits", file_state(*outfits).size});
@@ -154,8 +162,10 @@ Draft ShareDrafts::prepare(const ShareOperation& operation, const std::string& p
     DraftFolder folder(share_draft_dir(draft_id));
     std::map<std::string, Chosen> chosen;
     std::uint64_t size = 0;
+    const ownership::Records records = profiles_.records_of(game_dir);
     for (const std::string& path : paths) {
         operation.ensure_share_not_cancelled();
+        if (is_mandatory(records, path)) continue;
         SharedFile file{path, share_file_allowed(path, Way::out)};
         const fs::path source = source_file(game_dir, path);
         token_files.refuse(source);

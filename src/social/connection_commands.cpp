@@ -15,8 +15,8 @@ void merge_social_profile_into_account(TorvaneAccount& account, const SocialProf
 } // namespace
 
 void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialSession& session,
-                             SocialConnection& connection, AccountLink& link, Vault& vault,
-                             AccountGeneration& generation) {
+                             SocialConnection& connection, ActivityHeartbeat& activity, AccountLink& link,
+                             Vault& vault, AccountGeneration& generation) {
     commands.add("start_torvane_login", {"consent"},
                  [&](ConsentSubmission consent) { return sign_in.start_torvane_login(consent); });
 
@@ -36,6 +36,7 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
             std::cerr << "[Torvane] Social session could not be persisted after login: " +
                              std::string(error.what()) + "\n";
         }
+        activity.tell_latest_game(); // the old session's end has ended that, too
         const SavedAccounts saved = vault.load_vault();
         // A sign-out has removed it meanwhile, or another sign-in has taken its place.
         if (saved.torvaneAccount != account ||

@@ -7,9 +7,10 @@
 #include "accounts/vault.h"
 #include "core/commands.h"
 #include "social/account_link.h"
+#include "social/playing_activity.h"
 #include "social/social_connection.h"
 #include "social/social_session.h"
 
 void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialSession& session,
-                             SocialConnection& connection, AccountLink& link, Vault& vault,
-                             AccountGeneration& generation);
+                             SocialConnection& connection, ActivityHeartbeat& activity, AccountLink& link,
+                             Vault& vault, AccountGeneration& generation);

@@ -29,10 +29,10 @@ std::string failure_of(Body body) {
 } // namespace
 
 ActivityHeartbeat::ActivityHeartbeat(SocialConnection& connection, SocialSession& session,
-                                     SessionRenewal& renewal, Tasks& tasks, const Clock& clock,
-                                     std::chrono::milliseconds second)
-    : connection_(connection), session_(session), renewal_(renewal), tasks_(tasks), clock_(clock),
-      second_(second) {}
+                                     SessionRenewal& renewal, const RunningGames& games, Tasks& tasks,
+                                     const Clock& clock, std::chrono::milliseconds second)
+    : connection_(connection), session_(session), renewal_(renewal), games_(games), tasks_(tasks),
+      clock_(clock), second_(second) {}
 
 void ActivityHeartbeat::set_playing_activity(const std::string& profile_name,
                                              const std::string& minecraft_version, bool on_server) {
@@ -49,6 +49,15 @@ void ActivityHeartbeat::set_playing_activity(const std::string& profile_name,
             // Nobody is signed in, or no longer.
         }
     });
+}
+
+bool ActivityHeartbeat::tell_latest_game() {
+    std::lock_guard lock(latest_mutex_);
+    const std::vector<GameInstance> games = games_.list_running_games();
+    if (games.empty()) return false;
+    const GameInstance& latest = games.back();
+    set_playing_activity(latest.profileName, latest.minecraft_version, latest.onServer);
+    return true;
 }
 
 void ActivityHeartbeat::run_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,

@@ -4,12 +4,14 @@
 
 #include "core/clock.h"
 #include "core/tasks/tasks.h"
+#include "profiles/running_games.h"
 #include "social/session_renewal.h"
 #include "social/social_connection.h"
 #include "social/social_session.h"
 
 #include <chrono>
 #include <cstdint>
+#include <mutex>
 #include <stop_token>
 #include <string>
 
@@ -38,12 +40,14 @@ class ActivityHeartbeat {
 public:
     /// Tests have shorter seconds.
     ActivityHeartbeat(SocialConnection& connection, SocialSession& session, SessionRenewal& renewal,
-                      Tasks& tasks, const Clock& clock,
+                      const RunningGames& games, Tasks& tasks, const Clock& clock,
                       std::chrono::milliseconds second = std::chrono::seconds(1));
 
     /// Takes the place of what was told before, and returns at once. `SocialConnection` ends it.
     void set_playing_activity(const std::string& profile_name, const std::string& minecraft_version,
                               bool on_server);
+    /// Tells of the running game that was started last. False when none runs.
+    bool tell_latest_game();
 
 private:
     void run_activity_heartbeat(const PlayingActivity& activity, std::uint64_t generation,
@@ -55,7 +59,11 @@ private:
     SocialConnection& connection_;
     SocialSession& session_;
     SessionRenewal& renewal_;
+    const RunningGames& games_;
     Tasks& tasks_;
     const Clock& clock_;
     const std::chrono::milliseconds second_;
+    /// Held from the look at the running games to what is told of them,
+    /// so that none is told of whose end has been seen to.
+    std::mutex latest_mutex_;
 };

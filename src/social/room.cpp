@@ -5,15 +5,15 @@
 
 SocialRoom::SocialRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles,
                        AccountsRoom& accounts)
-    : session(profiles.store),
+    : session(profiles.store, profiles.games, base.clock),
       renewal(session, accounts.vault, accounts.generation, base.web, base.tasks, base.environment, base.log),
       api(session, renewal, base.web, base.clock), connection(session, renewal, api, accounts.vault),
       link(connection, api, session, accounts.microsoft_sessions, accounts.vault, accounts.generation,
            base.web, base.tasks, base.clock),
-      activity(connection, session, renewal, base.tasks, base.clock) {
-    add_connection_commands(base.commands, accounts.torvane_sign_in, session, connection, link,
+      activity(connection, session, renewal, profiles.games, base.tasks, base.clock) {
+    add_connection_commands(base.commands, accounts.torvane_sign_in, session, connection, activity, link,
                             accounts.vault, accounts.generation);
-    social::add_user_profile_commands(base.commands, api, connection);
+    social::add_user_profile_commands(base.commands, api, connection, activity);
     social::add_friend_commands(base.commands, api, connection);
     social::add_message_commands(base.commands, api);
     social::add_notification_commands(base.commands, api);

@@ -3,30 +3,9 @@
 #include "accounts/torvane_tokens.h"
 #include "core/torvane_services.h"
 
-#include <thread>
-
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr std::string_view log_category = "session";
-
-/// Quitting lets a renewal finish, without whose answer the user would be signed out, but not for minutes.
-class GracePeriod {
-public:
-    explicit GracePeriod(std::stop_token quitting)
-        : watching_([this, quitting](std::stop_token done) {
-              while (!quitting.stop_requested()) {
-                  if (!sleep_for(200ms, done)) return;
-              }
-              if (sleep_for(30s, done)) over_.request_stop();
-          }) {}
-    std::stop_token over() const { return over_.get_token(); }
-
-private:
-    std::stop_source over_;
-    std::jthread watching_;
-};
 
 } // namespace
 
@@ -59,14 +38,14 @@ void SessionRenewal::renew(const std::string& refresh_token, std::stop_token qui
     if (refresh_token == ended_token_) throw SessionExpired(); // for those who come after the refusal
     if (quitting.stop_requested()) throw Stopped();
 
-    const GracePeriod grace(quitting);
     TokenResponse tokens;
     try {
+        // Quitting waits for the answer, without which the user would be signed out.
         tokens = exchange_nerrit_token(web_, environment_,
                                        {{"grant_type", "refresh_token"},
                                         {"client_id", TorvaneServices::get().clientId},
                                         {"refresh_token", refresh_token}},
-                                       grace.over());
+                                       {});
     } catch (const SessionExpired&) {
         log_.write_diagnostic_log(
             log_category, "NERRIT-Refresh abgelehnt, lokale Sitzung wird verworfen (Neuanmeldung nötig)");

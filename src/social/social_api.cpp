@@ -1,5 +1,6 @@
 #include "social/social_api.h"
 
+#include "core/http/unanswered.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
@@ -105,12 +106,22 @@ std::string api_path(std::string_view pattern, std::initializer_list<std::string
 
 std::optional<SocialTokens> SocialApi::fresh_tokens(std::stop_token stop) {
     const std::optional<SocialTokens> tokens = session_.social_session_tokens();
-    if (!tokens || !social_token_expiring(tokens->access, clock_)) return tokens;
+    if (!tokens || !is_renewal_due(*tokens, clock_)) return tokens;
     renewal_.refresh_nerrit_session(tokens->refresh, std::move(stop));
     return session_.social_session_tokens();
 }
 
 http::Response SocialApi::send(const http::Request& request, std::stop_token stop) {
+    const std::optional<SocialTokens> tokens = fresh_tokens(stop);
+    if (!tokens) throw NotConnected();
+    http::Response response = send_as(tokens->access, request, stop);
+    // For the user's next try: what changes something is never sent twice.
+    if (response.status() == 401)
+        pass_over_errors([&] { renewal_.refresh_nerrit_session(tokens->refresh, stop); });
+    return response;
+}
+
+http::Response SocialApi::send_at_once(const http::Request& request, std::stop_token stop) {
     const std::optional<std::string> access_token = session_.social_access_token();
     if (!access_token) throw NotConnected();
     return send_as(*access_token, request, std::move(stop));
@@ -121,10 +132,15 @@ http::Response SocialApi::send_as(const std::string& access_token, http::Request
     check_path(request.url);
     request.url = TorvaneServices::get().social_api() + with_service_scope(request.url);
     request.headers.emplace_back("Authorization", "Bearer " + access_token);
-    return with_prefix("Netzwerkfehler: ", [&] {
+    constexpr const char* network_failure = "Netzwerkfehler: ";
+    try {
         return admission == http::Admission::refused ? web_.send_guarded_request(client, request, stop)
                                                      : send_in_turn(request, stop, admission);
-    });
+    } catch (const http::Unanswered& failure) {
+        throw http::Unanswered(network_failure + std::string(failure.what()));
+    } catch (const Error& error) {
+        throw Error(network_failure + std::string(error.what()));
+    }
 }
 
 /// When a request times out, the equal ones that waited behind it fail with it. Otherwise the last of twenty

@@ -3,9 +3,10 @@
 //     auto blocked = social_api.get<std::vector<BlockedUser>>("/blocks", stop);
 //     social_api.post(api_path("/friends/requests/{}/accept", {id}), stop);
 //
-// What comes back is the `data` of the answer; every failure is the text for the user. Only get renews a
-// session that has run out. Paths begin below the backend's API; what they hold from outside comes in by
-// api_path. Each request has ten seconds; a get that renews the session makes several.
+// What comes back is the `data` of the answer; every failure is the text for the user. A session that is
+// about to run out is renewed first. After a 401 it is renewed, too, but only a get is sent again. Paths
+// begin below the backend's API; what they hold from outside comes in by api_path. Each request has ten
+// seconds.
 #pragma once
 
 #include "core/clock.h"
@@ -67,6 +68,11 @@ public:
 
     /// For requests with rules of their own: sends one whose `url` is a path. Any status comes back.
     http::Response send(const http::Request& request, std::stop_token stop);
+    /// The same; another status than 200 to 299 is thrown as the text for the user. A change that may have
+    /// been made all the same throws http::Unanswered.
+    http::Response successful(const http::Request& request, std::stop_token stop);
+    /// The same as `send` with the session as it is, for who must not wait for a renewal.
+    http::Response send_at_once(const http::Request& request, std::stop_token stop);
     /// The body of such a response as a record.
     template <class T>
     static T read_body(http::Response& response) {
@@ -89,7 +95,6 @@ private:
     http::Response get_answer(const std::string& path, std::stop_token stop, http::Admission admission);
     std::optional<http::Response> get_again(const std::string& path, const SocialTokens& refused,
                                             std::stop_token stop, http::Admission admission);
-    http::Response successful(const http::Request& request, std::stop_token stop);
     http::Response send_as(const std::string& access_token, http::Request request, std::stop_token stop,
                            http::Admission admission = http::Admission::refused);
     http::Response send_in_turn(const http::Request& request, std::stop_token stop,

@@ -49,7 +49,7 @@ std::optional<http::Response> SocialConnection::send_activity(const http::Reques
                                                               std::stop_token stop) {
     const OneAtATime::Turn turn = activity_.wait_for({}, stop);
     if (session_.activity_generation() != generation) return std::nullopt;
-    return api_.send(request, stop);
+    return api_.send_at_once(request, stop);
 }
 
 void SocialConnection::clear_playing_activity(std::stop_token stop) {
@@ -57,7 +57,7 @@ void SocialConnection::clear_playing_activity(std::stop_token stop) {
     if (!session_.social_access_token()) return;
     try {
         const OneAtATime::Turn turn = activity_.wait_for({}, stop);
-        const http::Response response = api_.send({.method = "DELETE", .url = "/me/activity"}, stop);
+        const http::Response response = api_.send_at_once({.method = "DELETE", .url = "/me/activity"}, stop);
         if (!response.ok()) throw Error("Fehler " + response.status_text());
     } catch (const std::runtime_error& error) { // a sign-out goes on when the launcher quits, too
         std::cerr << "[activity] delete failed; TTL will expire it: " + std::string(error.what()) + "\n";

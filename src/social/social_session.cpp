@@ -3,9 +3,12 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "core/torvane_services.h"
 
+#include <algorithm>
+#include <ctime>
 #include <iostream>
 
 namespace fs = std::filesystem;
@@ -34,6 +37,17 @@ void set_tokens(json::Value& document, const SocialTokens& tokens) {
     document["refreshToken"] = tokens.refresh;
 }
 
+/// Goes on while the machine sleeps, as the steady clock doesn't, and no setting of the clock moves it.
+std::chrono::nanoseconds time_since_start(const Clock& clock) {
+    const auto read = [](clockid_t id) {
+        timespec time{};
+        clock_gettime(id, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    };
+    const std::chrono::nanoseconds asleep = read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
+    return clock.steady_now().time_since_epoch() + asleep;
+}
+
 json::Value export_document(const SocialTokens& tokens, const json::Value& equipped) {
     const TorvaneServices& at = TorvaneServices::get();
     const std::string api = at.social_api();
@@ -54,6 +68,18 @@ json::Value export_document(const SocialTokens& tokens, const json::Value& equip
     return document;
 }
 
+/// The copies that games may be reading now, whichever launcher has started them.
+std::vector<fs::path> copies_in_use(Profiles& profiles, const RunningGames& games) {
+    std::vector<fs::path> files;
+    pass_over_errors([&] {
+        for (const Profile& profile : profiles.load_profile_store().profiles) {
+            if (games.is_running_or_starting(profile.id))
+                files.push_back(export_file(profiles.resolve_profile_game_dir(profile)));
+        }
+    });
+    return files;
+}
+
 } // namespace
 
 bool social_token_expiring(std::string_view access_token, const Clock& clock) {
@@ -71,6 +97,11 @@ bool social_token_expiring(std::string_view access_token, const Clock& clock) {
     }
 }
 
+bool is_renewal_due(const SocialTokens& tokens, const Clock& clock) {
+    return social_token_expiring(tokens.access, clock) &&
+           time_since_start(clock) - tokens.received >= std::chrono::minutes(5);
+}
+
 std::optional<SocialTokens> SocialSession::social_session_tokens() const {
     std::lock_guard lock(tokens_mutex_);
     return tokens_;
@@ -83,6 +114,11 @@ std::optional<std::string> SocialSession::social_access_token() const {
 
 void SocialSession::store_social_tokens(const SocialTokens& tokens) {
     std::lock_guard exports_lock(exports_mutex_);
+    for (const fs::path& file : copies_in_use(profiles_, games_)) {
+        if (exports_.contains(file)) continue;
+        std::optional<json::Value> document = read_json_if_whole<json::Value>(file);
+        if (document && document->get<json::Object>()) exports_.emplace(file, *std::move(document));
+    }
     for (auto& [file, document] : exports_) {
         set_tokens(document, tokens);
         try {
@@ -93,6 +129,7 @@ void SocialSession::store_social_tokens(const SocialTokens& tokens) {
     }
     std::lock_guard lock(tokens_mutex_);
     tokens_ = tokens;
+    tokens_->received = time_since_start(clock_);
 }
 
 void SocialSession::clear_social_session() {
@@ -108,7 +145,10 @@ void SocialSession::clear_social_session() {
     std::lock_guard exports_lock(exports_mutex_);
     for (const auto& [file, document] : exports_) files.push_back(file);
     for (const fs::path& file : files) remove_file(file);
-    exports_.clear();
+    const std::vector<fs::path> in_use = copies_in_use(profiles_, games_);
+    std::erase_if(exports_,
+                  [&](const auto& known) { return std::ranges::find(in_use, known.first) == in_use.end(); });
+    for (auto& [file, document] : exports_) set_tokens(document, {});
     std::lock_guard lock(tokens_mutex_);
     tokens_.reset();
 }

@@ -5,8 +5,10 @@
 #include "core/clock.h"
 #include "core/json/value.h"
 #include "profiles/profiles.h"
+#include "profiles/running_games.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -16,15 +18,21 @@
 
 struct SocialTokens {
     std::string access;
-    std::string refresh; // brings the next pair, once
+    std::string refresh;                 // brings the next pair, once
+    std::chrono::nanoseconds received{}; // since the machine's start; the session sets it
 };
 
 /// Whether the access token runs out within three minutes. One that doesn't say when doesn't.
 bool social_token_expiring(std::string_view access_token, const Clock& clock);
+/// Whether the tokens are to be renewed before they are used. Those of the last five minutes aren't: when
+/// they seem to run out, it is the machine's clock that is wrong, and each renewal would bring another such
+/// pair.
+bool is_renewal_due(const SocialTokens& tokens, const Clock& clock);
 
 class SocialSession {
 public:
-    explicit SocialSession(Profiles& profiles) : profiles_(profiles) {}
+    SocialSession(Profiles& profiles, const RunningGames& games, const Clock& clock)
+        : profiles_(profiles), games_(games), clock_(clock) {}
 
     /// None while the launcher isn't connected.
     std::optional<std::string> social_access_token() const;
@@ -32,7 +40,8 @@ public:
 
     /// The games' copies follow. A copy that can't be written is told on standard error.
     void store_social_tokens(const SocialTokens& tokens);
-    /// The copies go from the game directories of all profiles, those of earlier runs too.
+    /// The copies go from the game directories of all profiles, those of earlier runs too. A game that still
+    /// runs gets one again with the next tokens.
     void clear_social_session();
 
     /// Writes the copy for a game that is about to start, or removes it when there is no session. `equipped`
@@ -46,11 +55,13 @@ public:
 
 private:
     Profiles& profiles_;
+    const RunningGames& games_;
+    const Clock& clock_;
     std::atomic<std::uint64_t> activity_generation_ = 0;
 
     // In the order in which they are taken.
     std::mutex exports_mutex_; // held while copies are written, so that none keeps older tokens
-    std::map<std::filesystem::path, json::Value> exports_; // the copies written in this run, by file
+    std::map<std::filesystem::path, json::Value> exports_; // those that follow the tokens, by file
     mutable std::mutex tokens_mutex_;                      // held for moments only
     std::optional<SocialTokens> tokens_;
 };

@@ -3,7 +3,7 @@
 #include "core/text/text.h"
 #include "cosmetics/content_service.h"
 #include "cosmetics/game_requests.h"
-#include "social/social_api.h"
+#include "store/store_change.h"
 #include "store/store_overview.h"
 
 namespace store {
@@ -26,7 +26,7 @@ json::Value carry_out_action(SocialApi& api, Request request, std::stop_token st
     if (!is_uuid(request.requestId)) throw Error("Ungueltige Vorgangskennung");
     const auto post = [&](const std::string& path, json::Object body) {
         body["requestId"] = request.requestId;
-        return api.post(path, body, stop);
+        return change_store<json::Value>(api, path, body, stop);
     };
     if (request.action == "purchase")
         return post("/store/purchase", {{"expectedPrice", request.value}, {"itemId", request.uri}});

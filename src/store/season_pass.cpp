@@ -1,7 +1,8 @@
 // The season pass. Its records go to the page unread, its failures begin with a status,
-// and no request of it renews the session.
+// and no request of it is sent twice.
 #include "store/store_commands.h"
 
+#include "accounts/torvane_tokens.h"
 #include "core/text/identifier.h"
 
 namespace {
@@ -25,6 +26,8 @@ http::Response send(SocialApi& api, const http::Request& request, std::stop_toke
     try {
         return api.send(request, std::move(stop));
     } catch (const NotConnected&) {
+        fail(401);
+    } catch (const SessionExpired&) {
         fail(401);
     } catch (const Error&) {
         fail(503);

@@ -1,5 +1,6 @@
 #include "store/store_commands.h"
 
+#include "store/store_change.h"
 #include "store/store_records.h"
 
 namespace {
@@ -59,9 +60,9 @@ void store::add_store_commands(Commands& commands, SocialApi& api) {
     commands.add("social_get_store_wallet", {},
                  [&](std::stop_token stop) { return api.get<StoreWallet>("/store/wallet", stop); });
     commands.add("social_purchase_store_item", {"itemId"}, [&](std::stop_token stop, std::string item_id) {
-        return api.post<StorePurchaseResponse>("/store/purchase", json::Object{{"itemId", item_id}}, stop);
+        return change_store<StorePurchaseResponse>(api, "/store/purchase", {{"itemId", item_id}}, stop);
     });
     commands.add("social_get_store_topup_url", {}, [&](std::stop_token stop) {
-        return require_checkout_url(api.post<StoreTopupLink>("/store/topup", json::Object(), stop));
+        return require_checkout_url(change_store<StoreTopupLink>(api, "/store/topup", {}, stop));
     });
 }

@@ -37,16 +37,17 @@ void GameDownloads::ensure(const GameFile& wanted, FileCheck check, std::stop_to
 /// Asks the file's repository for the digest when nobody has told it.
 void GameDownloads::learn_digest(GameFile& file, std::stop_token stop) {
     if (!file.in_repository || !file.expected.sha1.empty()) return;
-    http::Request request;
-    request.url = file.url + ".sha1";
-    http::Response response = web_.send_guarded_request({}, request, stop, http::Admission::awaited);
-    if (response.status() == 403 || response.status() == 404) return; // it keeps none
-    response.fail_unless_ok();
-    const std::string text = response.text();
-    const std::string digest(text.substr(0, text.find_first_of(" \r\n")));
-    if (digest.size() != 40 || !from_hex(digest))
-        throw Error("Beschädigte Datei empfangen: " + file.path.filename().string() + ".sha1");
-    file.expected.sha1 = digest;
+    const auto read_digest = [&](http::Response& response) -> std::string {
+        if (response.status() == 403 || response.status() == 404) return ""; // it keeps none
+        response.fail_unless_ok();
+        const std::string text = response.text();
+        const std::string digest(text.substr(0, text.find_first_of(" \r\n")));
+        if (digest.size() != 40 || !from_hex(digest))
+            throw Error("Beschädigte Datei empfangen: " + file.path.filename().string() + ".sha1");
+        return digest;
+    };
+    file.expected.sha1 =
+        web_.ask_together({.time_limit = std::chrono::seconds(30)}, file.url + ".sha1", stop, read_digest);
 }
 
 void GameDownloads::download_with_retries(GameFile file, std::stop_token stop, const Received& received) {

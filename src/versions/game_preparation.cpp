@@ -95,9 +95,12 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
             version_id,
             GameFolders(shared),
             parallel_downloads(settings_.load_settings_or_default()),
-            std::make_shared<GameLogFile>(game_dir, profile, version_id),
+            std::make_shared<GameLogFile>(game_dir),
             progress,
             stop};
+    // Crash help reads from the last start: a repair must not hide the crash before it.
+    run.note((options.prepares_only ? "Vorbereitung von Profil '" : "Start Profil '") + profile.name + "' (" +
+             profile.id + ") mit " + version_id);
     tell({"init", "", 0, 0, 5});
     if (options.check == FileCheck::digest) java_.ask_afresh();
 

@@ -42,6 +42,12 @@ std::optional<VersionCache> read_version_cache(const std::filesystem::path& file
     }
 }
 
+bool is_fresh(const std::optional<VersionCache>& cache, const Clock& clock) {
+    constexpr std::uint64_t lifetime = 30 * 60;
+    // A time in the future gives a huge age.
+    return cache && clock.unix_seconds() - cache->fetched_at < lifetime;
+}
+
 void write_version_cache(const std::filesystem::path& file, const VersionCache& cache) {
     try {
         write_file_atomic(file, json::write_compact_json(cache));
@@ -56,27 +62,23 @@ VersionList::VersionList(const std::filesystem::path& launcher_data_dir, const C
                          GameDownloads& downloads)
     : cache_(launcher_data_dir / "version_cache.json"), clock_(clock), web_(web), downloads_(downloads) {}
 
-std::string VersionList::fetch_manifest(http::Admission admission, std::stop_token stop) {
-    http::Request request;
-    request.url = MinecraftServices::read().versionManifest;
-    return web_.send_guarded_request({}, request, stop, admission).text();
+std::string VersionList::fetch_manifest(std::stop_token stop) {
+    return web_.ask_together({.time_limit = std::chrono::seconds(30)},
+                             MinecraftServices::read().versionManifest, std::move(stop),
+                             [](http::Response& response) { return response.text(); });
 }
 
 std::vector<McVersion> VersionList::get_versions(std::stop_token stop) {
-    auto is_fresh = [&](const std::optional<VersionCache>& cache) {
-        constexpr std::uint64_t lifetime = 30 * 60;
-        // A time in the future gives a huge age.
-        return cache && clock_.unix_seconds() - cache->fetched_at < lifetime;
-    };
     std::optional<VersionCache> cache = read_version_cache(cache_);
-    if (is_fresh(cache)) return std::move(cache->versions);
+    if (is_fresh(cache, clock_)) return std::move(cache->versions);
+    return lists_.ask({}, stop, [&] { return fetch_versions(stop); });
+}
 
-    const OneAtATime::Turn turn = requests_.wait_for("manifest", stop);
-    cache = read_version_cache(cache_); // somebody else may have asked meanwhile
-    if (is_fresh(cache)) return std::move(cache->versions);
+std::vector<McVersion> VersionList::fetch_versions(std::stop_token stop) {
+    std::optional<VersionCache> cache = read_version_cache(cache_);
+    if (is_fresh(cache, clock_)) return std::move(cache->versions); // somebody else has asked meanwhile
     try {
-        auto manifest =
-            json::read_record_text<VersionManifest>(fetch_manifest(http::Admission::refused, stop));
+        auto manifest = json::read_record_text<VersionManifest>(fetch_manifest(stop));
         write_version_cache(cache_, {clock_.unix_seconds(), manifest.versions});
         return std::move(manifest.versions);
     } catch (const Error& error) {
@@ -88,11 +90,7 @@ std::vector<McVersion> VersionList::get_versions(std::stop_token stop) {
 
 void VersionList::find_version_in_manifest(const std::string& id, const std::filesystem::path& record,
                                            std::stop_token stop) {
-    json::Value manifest;
-    {
-        const OneAtATime::Turn turn = requests_.wait_for("manifest", stop);
-        manifest = json::parse(fetch_manifest(http::Admission::awaited, stop));
-    }
+    const json::Value manifest = json::parse(fetch_manifest(stop));
     GameFile file{record, {}, {}};
     const json::Value* versions = manifest.find("versions");
     if (const json::Array* list = versions != nullptr ? versions->get<json::Array>() : nullptr) {

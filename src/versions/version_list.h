@@ -4,7 +4,7 @@
 
 #include "core/clock.h"
 #include "core/http/web.h"
-#include "core/tasks/one_at_a_time.h"
+#include "core/tasks/asked_together.h"
 #include "versions/game_downloads.h"
 
 #include <filesystem>
@@ -39,11 +39,12 @@ public:
                                   std::stop_token stop = {});
 
 private:
-    std::string fetch_manifest(http::Admission admission, std::stop_token stop);
+    std::string fetch_manifest(std::stop_token stop);
+    std::vector<McVersion> fetch_versions(std::stop_token stop);
 
     const std::filesystem::path cache_; // version_cache.json
     const Clock& clock_;
     http::Web& web_;
     GameDownloads& downloads_;
-    OneAtATime requests_;
+    AskedTogether<std::vector<McVersion>> lists_;
 };

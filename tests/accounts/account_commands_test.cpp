@@ -6,7 +6,7 @@ namespace {
 
 class AccountCommandsTest : public OnlineAccountTest {
 protected:
-    ConsentLedger consents{data, clock};
+    ConsentLedger consents{data, clock, log};
     std::string told; // what the social room was asked
     Tasks tasks;
     MicrosoftSignIn sign_in{vault, generation, web, microsoft.window(), tasks, events, clock, log};

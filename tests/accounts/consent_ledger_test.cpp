@@ -11,7 +11,7 @@ const ConsentSubmission complete = {"2026-09-02", "2026-09-02", "2026-09-02", "2
 class ConsentLedgerTest : public ProfileTest {
 protected:
     const std::filesystem::path file = data / "consent-ledger.json";
-    ConsentLedger ledger{data, clock};
+    ConsentLedger ledger{data, clock, log};
 
     std::string record(const std::string& user, const ConsentSubmission& submission = complete,
                        const std::string& provider = "torvane") {
@@ -90,12 +90,21 @@ TEST_F(ConsentLedgerTest, TakesOnlyAllFourCurrentRuleSets) {
     EXPECT_FALSE(ledger.has_current_consent("1", "torvane"));
 }
 
-TEST_F(ConsentLedgerTest, ADamagedOneIsLeftAlone) {
-    for (const char* text : {"", "{", R"({"records":[{"userId":"1"}]})", "\xff"}) {
+TEST_F(ConsentLedgerTest, ADamagedOneIsSetAsideByTheNextSignInAlone) {
+    for (const std::string text : {"", "{", R"({"records":[{"userId":"1"}]})", "\xff"}) {
         write_file_atomic(file, text);
         EXPECT_FALSE(ledger.has_current_consent("1", "torvane"));
-        EXPECT_NE(record("1"), "");
         EXPECT_EQ(read_file(file), text);
+
+        EXPECT_EQ(record("1"), "");
+        EXPECT_TRUE(ledger.has_current_consent("1", "torvane"));
+        std::string kept;
+        for (const auto& entry : std::filesystem::directory_iterator(data)) {
+            if (!entry.path().filename().native().starts_with("consent-ledger.damaged-")) continue;
+            kept += read_file(entry.path());
+            std::filesystem::remove(entry.path());
+        }
+        EXPECT_EQ(kept, text);
     }
     write_file_atomic(file, "{}");
     EXPECT_EQ(record("1"), "");

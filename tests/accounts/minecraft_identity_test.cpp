@@ -2,6 +2,8 @@
 
 #include "accounts/account_fixture.h"
 
+#include <future>
+
 using namespace std::chrono_literals;
 
 class MinecraftIdentityTest : public OnlineAccountTest {
@@ -31,7 +33,6 @@ TEST_F(MinecraftIdentityTest, TellsWhyASessionIsNoGood) {
         EXPECT_EQ(verify().substr(0, text.size()), text) << verify();
         EXPECT_EQ(verify().empty(), text.empty());
     }
-    EXPECT_EQ(internet.requests(host).size(), std::size(cases));
 }
 
 TEST_F(MinecraftIdentityTest, AnAnswerHoldsForAMinuteAndForItsTokenOnly) {
@@ -45,6 +46,50 @@ TEST_F(MinecraftIdentityTest, AnAnswerHoldsForAMinuteAndForItsTokenOnly) {
     verify();
     verify("ab-cd", "a-token-2");
     EXPECT_EQ(internet.requests(host).size(), 3u);
+}
+
+TEST_F(MinecraftIdentityTest, OnlyWhatTheServiceSaysOfTheSessionIsRemembered) {
+    const PretendedAnswer remembered[] = {
+        {.body = R"({"id":"abcd"})"}, {.body = R"({"id":"other"})"}, {.status = 401}, {.status = 403}};
+    const PretendedAnswer not_remembered[] = {{.status = 500}, {.status = 404}, {.body = "<html>"}};
+    const auto asked_twice = [&](const PretendedAnswer& answer) {
+        internet.answer(host, path, answer);
+        generation.void_account_checks();
+        internet.forget_requests();
+        clock.advance(2h); // past the guard's pauses
+        verify();
+        clock.advance(30s);
+        verify();
+        return internet.requests(host).size() == 2;
+    };
+    for (const PretendedAnswer& answer : remembered) EXPECT_FALSE(asked_twice(answer)) << answer.status;
+    for (const PretendedAnswer& answer : not_remembered) EXPECT_TRUE(asked_twice(answer)) << answer.status;
+
+    clock.advance(2h);
+    internet.answer(host, path, PretendedAnswer{.body = R"({"id":"abcd"})"});
+    internet.unplug();
+    EXPECT_NE(verify(), "");
+    internet.unplug(false);
+    clock.advance(30s);
+    EXPECT_EQ(verify(), "");
+}
+
+TEST_F(MinecraftIdentityTest, AllWhoWaitForACheckGetItsOneFailure) {
+    std::atomic<int> asking = 0;
+    PretendedService service(internet);
+    service.answer(host, path, [&](const PretendedRequest&) {
+        while (asking < 5) std::this_thread::yield();
+        return PretendedAnswer{.status = 404, .delay_milliseconds = 500};
+    });
+    std::vector<std::future<std::string>> answers;
+    for (int i = 0; i < 5; ++i) {
+        answers.push_back(std::async(std::launch::async, [&] {
+            ++asking;
+            return verify();
+        }));
+    }
+    for (auto& answer : answers) EXPECT_NE(answer.get(), "");
+    EXPECT_LT(internet.requests(host).size(), 5u); // usually one; a thread may come late
 }
 
 TEST_F(MinecraftIdentityTest, ASignInMeanwhileMakesTheAnswerWorthless) {

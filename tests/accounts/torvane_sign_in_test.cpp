@@ -22,7 +22,7 @@ protected:
     PretendedTorvane torvane{internet};
     const std::string social_host = http::Address::parse(TorvaneServices::get().social).host;
     const std::uint16_t port = free_port();
-    ConsentLedger consents{data, clock};
+    ConsentLedger consents{data, clock, log};
     TorvaneSignIn sign_in{vault, generation, consents, web, environment};
 
     TorvaneSignInTest() { redirect_to("http://127.0.0.1:" + std::to_string(port) + "/callback"); }
@@ -65,12 +65,7 @@ TEST_F(TorvaneSignInTest, TheBrowserBringsTheUserBack) {
 }
 
 TEST_F(TorvaneSignInTest, ThePageTellsWhetherItWorked) {
-    const std::string unsafe = "Torvane-Login konnte nicht sicher bestätigt werden.";
     const std::pair<std::string, std::string> cases[] = {
-        {"?code=abc", unsafe},
-        {"?code=abc&state=other", unsafe},
-        {"?state=other&state=STATE&code=abc", unsafe},
-        {"?error=access_denied&state=other", unsafe},
         {"?code=abc&error=access%20denied&state=STATE", "Torvane-Login wurde abgebrochen: access denied"},
         {"?code=&state=STATE", "NERRIT hat keinen Login-Code zurückgegeben."},
     };
@@ -85,6 +80,26 @@ TEST_F(TorvaneSignInTest, ThePageTellsWhetherItWorked) {
     }
     EXPECT_TRUE(internet.requests(social_host).empty());
     EXPECT_EQ(vault.load_vault(), SavedAccounts());
+}
+
+TEST_F(TorvaneSignInTest, OnlyItsOwnStateEndsTheWait) {
+    const std::string earlier =
+        torvane.redirect_after(sign_in.start_torvane_login(accepted).authorizationUrl);
+    const LoginStart start = sign_in.start_torvane_login(accepted);
+    std::future<std::string> result = complete(start.sessionId);
+    const std::string own = torvane.redirect_after(start.authorizationUrl),
+                      callback = own.substr(0, own.find('?'));
+    for (const std::string& strange :
+         {earlier, callback, callback + "?code=abc", callback + "?error=access_denied&state=other",
+          callback + "?state=other&code=abc" + own.substr(own.find("&state=")),
+          replace_all(callback, "/callback", "/favicon.ico")}) {
+        const std::string page = browse(strange);
+        EXPECT_NE(page.find("Torvane Login nicht bestätigt"), std::string::npos) << strange << page;
+    }
+    const Descriptor wordless = connect_to(port);
+    EXPECT_EQ(write(wordless.number(), "\r\n\r\n", 4), 4);
+    browse(own);
+    EXPECT_EQ(result.get(), "");
 }
 
 TEST_F(TorvaneSignInTest, ALaterSignInTakesThePlaceOfTheOneBefore) {

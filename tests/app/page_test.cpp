@@ -1,3 +1,4 @@
+#include "app/launcher.h"
 #include "app/page.h"
 #include "app/program.h"
 #include "core/files/files.h"
@@ -205,6 +206,19 @@ TEST(Program, SharesItsDataDirectoryWithNoOther) {
     EXPECT_EQ(second.end(), 1);
     EXPECT_EQ(first.end(), 0);
     EXPECT_EQ(Program(folder).end(), 0);
+}
+
+TEST(Program, WaitsForOneThatQuits) {
+    TemporaryFolder folder;
+    std::optional<DataDirectoryLock> last(folder / "data/torvane-launcher");
+    last->note_quitting();
+    Program next(folder);
+    char said[200];
+    const std::size_t size = next.process().read_errors(said, sizeof said);
+    EXPECT_TRUE(std::string_view(said, size).starts_with("Der vorige Launcher beendet sich noch."));
+    last.reset();
+    EXPECT_EQ(next.call("get_auto_update_enabled"), R"({"id":1,"ok":true})");
+    EXPECT_EQ(next.end(), 0);
 }
 
 TEST(Program, LeavesWholeSettingsWhenItIsKilled) {

@@ -1,3 +1,4 @@
+#include "core/files/entry_by_entry.h"
 #include "core/files/json_store.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -11,6 +12,21 @@ namespace fs = std::filesystem;
 namespace {
 
 using Counts = std::map<std::string, std::uint32_t>;
+
+struct Shelf {
+    std::vector<std::uint32_t> numbers;
+    UnreadEntries unread;
+};
+
+} // namespace
+
+template <>
+struct json::Describe<Shelf> {
+    static constexpr Field fields[] = {entry_by_entry<&Shelf::numbers, &Shelf::unread>()};
+    static constexpr Info info{"Shelf", fields};
+};
+
+namespace {
 
 struct JsonStoreTest : testing::Test {
     TemporaryFolder folder;
@@ -86,6 +102,20 @@ TEST_F(JsonStoreTest, NoChangeIsLostHoweverTheFolderIsSpelt) {
         }
     }
     EXPECT_EQ(read_json_file<Counts>(file), (Counts{{"a", 40}}));
+}
+
+TEST_F(JsonStoreTest, AnEntryThatCannotBeReadHidesNoOtherAndStays) {
+    const JsonStore<Shelf> store(file, clock, log, {.compact = true});
+    write_file_atomic(file, R"({"numbers":["a",1,{"b":[null,-2]},2,3,1.5]})");
+    EXPECT_EQ(store.read()->numbers, (std::vector<std::uint32_t>{1, 2, 3}));
+    store.change([](Shelf& shelf) { shelf.numbers.push_back(4); });
+    EXPECT_EQ(read_file(file), R"({"numbers":["a",1,{"b":[null,-2]},2,3,1.5,4]})");
+    store.change([](Shelf& shelf) { shelf.numbers = {5}; });
+    EXPECT_EQ(read_file(file), R"({"numbers":["a",5,{"b":[null,-2]},1.5]})");
+    EXPECT_EQ(set_aside(), std::vector<std::string>());
+
+    write_file_atomic(file, R"({"numbers":{}})");
+    EXPECT_THROW(store.read(), json::ReadError);
 }
 
 } // namespace

@@ -53,6 +53,25 @@ TEST(Process, GetsItsFolderArgumentsAndEnvironment) {
               "a b,$HOME,hällo," + folder.path().string() + ",3\n"); // with the shell's PWD
 }
 
+TEST(Process, IsFoundAgainAsLongAsItRuns) {
+    Process started(shell("sleep 60 & wait"));
+    const std::string identity = started.identity();
+    std::optional<Process> found = Process::find(identity);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->pid(), started.pid());
+    EXPECT_FALSE(found->wait({}, 0ms));
+    EXPECT_FALSE(Process::find(identity + "x")) << "another run of the machine";
+    EXPECT_FALSE(Process::find("1" + identity));
+    EXPECT_FALSE(Process::find(""));
+
+    EXPECT_FALSE(found->wait_for_group({}, 10ms));
+    found->terminate();
+    EXPECT_TRUE(found->wait());
+    EXPECT_TRUE(found->wait_for_group());
+    EXPECT_EQ(started.wait()->signal, SIGTERM);
+    EXPECT_FALSE(Process::find(identity));
+}
+
 TEST(Process, ThatCannotStartSaysWhy) {
     TemporaryFolder folder;
     write_file_atomic(folder / "text", "no program");

@@ -61,6 +61,19 @@ TEST_F(BeforeLaunch, TheServiceIsAskedBesideTheOtherWaitsAndHasTheLastWord) {
               R"({"back":null,"cape":null,"hat":"h","wings":null})");
 }
 
+TEST_F(BeforeLaunch, ASessionThatComesMeanwhileTellsWhatIsWorn) {
+    sign_in_with_maker(torvane, "ada");
+    quit(); // the next launcher has yet to connect
+    internet.answer(content_host(), equipped_path, PretendedAnswer{.body = R"({"hat":["h","u"]})"});
+    PretendedService service(internet);
+    service.answer(skin_host, "/minecraft/profile", [&](const PretendedRequest&) {
+        run("social_connect");
+        return PretendedAnswer{.body = R"({"id":"ada"})"};
+    });
+    launch();
+    EXPECT_EQ(told_to_the_game().text_at({"hat", "imageUrl"}), "u");
+}
+
 TEST_F(BeforeLaunch, TheGameGetsTheEmotesWithoutAnAccountOfTheMaker) {
     const fs::path copy = game / "config/torvane_emotes/launcher-favorites.json";
     put_file(data_dir / "emote-preferences.json",

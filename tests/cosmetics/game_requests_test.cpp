@@ -60,7 +60,7 @@ TEST_F(GameRequestsTest, EachGoesOutOnceAsTheGameGaveIt) {
     answer("/store/purchase", {.status = 401, .body = "{}"});
     EXPECT_TRUE(
         ask({{"cmd", "store-action"}, {"action", "purchase"}, {"requestId", request_id}}).get<std::string>());
-    EXPECT_EQ(sent(), R"(POST /store/purchase {"expectedPrice":0,"itemId":"",)" + id);
+    EXPECT_EQ(sent(), R"(POST /store/purchase {"expectedPrice":0,"itemId":"",)" + id + "\nrenewal");
 }
 
 TEST_F(GameRequestsTest, NothingGoesOutForWhatIsRefused) {

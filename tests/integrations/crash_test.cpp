@@ -90,6 +90,18 @@ TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
     EXPECT_EQ(analyze(1)["title"], "JVM-Absturz (nativer Fehler)");
 }
 
+TEST_F(CrashTest, TheReportDecidesWhatHarmlessWarningsMayHoldToo) {
+    put_file(log, "WARN java.lang.ClassNotFoundException: net.example.Optional");
+    const std::pair<const char*, const char*> cases[] = {
+        {"java.lang.IllegalStateException", "unknown"},
+        {"java.lang.NoClassDefFoundError: net/example/Needed", "missingDependency"},
+    };
+    for (const auto& [report, category] : cases) {
+        put_report("crash.txt", report);
+        EXPECT_EQ(analyze()["category"], category) << report;
+    }
+}
+
 TEST_F(CrashTest, WithoutLogsThereIsOnlyTheExitCode) {
     EXPECT_EQ(analyze()["title"], "Minecraft ist abgestürzt");
     EXPECT_EQ(analyze(-1)["title"], "Minecraft ist abgestürzt (Exit-Code -1)");
@@ -123,6 +135,13 @@ TEST_F(CrashTest, TakesBothLogsAndTheNewestReportOfTheLastGame) {
     EXPECT_EQ(analyze()["category"], "unknown");
     EXPECT_EQ(upload(), "----- latest.log -----\none\n\ntwo \uFFFD\nthree");
     put_report("today.txt", "NoClassDefFoundError");
+    EXPECT_EQ(analyze()["category"], "missingDependency");
+
+    // The clock was an hour ahead when the game began, and was set right since.
+    const auto now = std::chrono::system_clock::now();
+    clock().set(now + 1h);
+    launcher().rooms().profiles.store.touch_profile_last_played(id);
+    clock().set(now);
     EXPECT_EQ(analyze()["category"], "missingDependency");
 }
 
@@ -177,6 +196,9 @@ TEST_F(CrashTest, NoTokenIsUploadedThatIsHeldOrWasGivenToAGame) {
         text += "(token:" + token + ":anna)";
         expected += "(token:[REDACTED]:anna)";
     }
+    // One from before the last renewal is known by nothing but its form.
+    text += R"({"accessToken":"eyJraWQiOiIx.eyJzdWIiOiIy.c2ln-bmF_dHVyZQ"} eyJust a word.)";
+    expected += R"({"accessToken":"[REDACTED]"} eyJust a word.)";
     put_file(log, text);
     EXPECT_EQ(upload(), "----- latest.log -----\n" + expected);
     run("upload_log_by_filename", {{"profileId", id}, {"filename", "latest.log"}});

@@ -136,6 +136,26 @@ TEST_F(AnalyticsTest, FirstEventsShareOneIdAndABlankFileIsNone) {
     for (const PretendedRequest& request : requests) EXPECT_EQ(visitor(request), read_file(id_file));
 }
 
+TEST_F(AnalyticsTest, AWithdrawnConsentHoldsForWhatStillWaits) {
+    put_file(id_file, "old");
+    std::atomic<bool> is_withdrawn = false;
+    PretendedService service(internet);
+    service.answer(content, analytics, [&](const PretendedRequest&) {
+        eventually([&] { return is_withdrawn.load(); });
+        return PretendedAnswer{.status = 204};
+    });
+    run("analytics_forget");
+    track("app_start"); // waits for that
+    json::Value settings = run("get_settings");
+    settings["analyticsEnabled"] = false;
+    run("save_settings", {{"settings", settings}});
+    is_withdrawn = true;
+    const std::vector<PretendedRequest> requests = sent();
+    ASSERT_EQ(requests.size(), 1u);
+    EXPECT_EQ(requests[0].method, "DELETE");
+    EXPECT_FALSE(fs::exists(id_file));
+}
+
 TEST_F(AnalyticsTest, ForgetsOnlyWhenTheServiceAgreesAndInItsOrder) {
     put_file(id_file, "old\n");
     internet.answer(content, analytics, {.status = 500});

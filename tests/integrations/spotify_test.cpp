@@ -7,6 +7,7 @@
 #include "integrations/pretended_spotify.h"
 #include "integrations/spotify/spotify_summaries.h"
 #include "stand_ins/error_of.h"
+#include "stand_ins/full_disk.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_browser.h"
 #include "stand_ins/pretended_game.h"
@@ -209,6 +210,48 @@ TEST_F(SpotifyTest, RenewsItsTokenWhenItIsDueAndOnlyOnce) {
     EXPECT_EQ(ask("devices"), sign_in_first);
 }
 
+TEST_F(SpotifyTest, AFullDiskCostsNoToken) {
+    sign_in_with_browser();
+    const auto on_disk = [&] { return Vault(UserFolders::of(environment)).load_vault().spotifyCredentials; };
+    {
+        const FullDisk full;
+        for (int i = 0; i < 2; ++i) {
+            clock().advance(1h);
+            EXPECT_TRUE(ask("devices").find("devices"));
+        }
+        EXPECT_EQ(on_disk()->refresh, "refresh-1");
+    }
+    vault.write_kept_changes();
+    EXPECT_EQ(on_disk()->refresh, "refresh-3");
+}
+
+TEST_F(SpotifyTest, ARefusedAccessTokenIsRenewedBeforeTheUserIsSignedOut) {
+    sign_in_with_browser();
+    // It has run out, though not by a clock that was corrected since.
+    const auto refuse_first_token = [&](const std::string& path, PretendedAnswer then) {
+        internet.answer(api, path, [then](const PretendedRequest& request) {
+            return request.header("authorization") == "Bearer access-1" ? PretendedAnswer{.status = 401}
+                                                                        : then;
+        });
+    };
+    refuse_first_token("/v1/me/player/next", {.status = 204});
+    refuse_first_token("/v1/me/player/devices", {.body = "{}"});
+    internet.answer(accounts, "/api/token", {.status = 500});
+    EXPECT_EQ(ask("devices"), "Spotify ist derzeit nicht erreichbar.");
+    EXPECT_EQ(stored(), "refresh-1");
+
+    internet.answer(accounts, "/api/token",
+                    {.body = R"({"access_token":"access-2","refresh_token":"refresh-2","expires_in":3600})"});
+    internet.forget_requests();
+    EXPECT_EQ(ask("control", {{"action", "next"}}), json::parse(R"({"ok":true})"));
+    EXPECT_EQ(internet.requests(api).size(), 2u);
+    EXPECT_EQ(stored(), "refresh-2");
+
+    internet.answer(api, "/v1/me/player/devices", {.status = 401});
+    EXPECT_EQ(ask("devices"), expired);
+    EXPECT_EQ(stored(), "");
+}
+
 TEST_F(SpotifyTest, AVaultThatCannotBeReadIsTriedAgainAndNeverWrittenOver) {
     sign_in_with_browser();
     const std::string whole = read_file(data_dir / "vault.dat");
@@ -241,6 +284,7 @@ TEST_F(SpotifyTest, NothingUnderWayBringsClearedAccountsBack) {
 }
 
 TEST_F(SpotifyTest, PollsThePlayerSparingly) {
+    clock().stop();
     sign_in_with_browser();
     json::Value state = ask("state");
     EXPECT_GT(*state["observedAtMs"].get<std::uint64_t>(), clock().unix_milliseconds() - 100'000);
@@ -252,13 +296,10 @@ TEST_F(SpotifyTest, PollsThePlayerSparingly) {
                 "uri":"spotify:track:4uLU6hMCjMI75M1A2tKUQC",
                 "url":"https://open.spotify.com/track/4uLU6hMCjMI75M1A2tKUQC"}})"));
 
-    // Each poll comes at a time of its own, and the clock is set back to it however slow the machine is.
-    auto now = clock().now();
     const auto polls_after = [&](std::chrono::seconds pause) {
         const std::size_t before = polls();
-        clock().set(now + pause);
+        clock().advance(pause);
         state = ask("state");
-        if (polls() > before) now = clock().now();
         return polls() > before;
     };
     EXPECT_TRUE(polls_after(5s));
@@ -304,12 +345,14 @@ TEST_F(SpotifyTest, TellsWhatAnAnswerMeans) {
 }
 
 TEST_F(SpotifyTest, PausesAsLongAsItIsAskedTo) {
+    clock().stop();
     sign_in_with_browser();
     const std::pair<const char*, std::uint64_t> cases[] = {{"+200", 200}, {"-5", 60}, {"100000", 86400}};
     for (const auto& [header, seconds] : cases) {
         internet.answer(api, "/v1/me/player/devices", {.status = 429, .headers = {{"Retry-After", header}}});
         EXPECT_EQ(ask("devices"), "Spotify begrenzt die Anfragen. Bitte kurz warten.");
         clock().advance(10s);
+        clock().set(clock().now() - 1h); // which doesn't make it longer
         internet.forget_requests();
         const std::string text = *ask("control", {{"action", "stop"}}).get<std::string>();
         ASSERT_TRUE(text.starts_with("Spotify-Anfragen pausiert: noch ") && text.ends_with(" Sekunden."));

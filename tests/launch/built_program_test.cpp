@@ -48,3 +48,31 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     EXPECT_EQ(call.end(), 0);
     EXPECT_EQ(argument_files(), 0) << "the one that was left is gone, too";
 }
+
+TEST(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft(internet);
+    PretendedMinecraft minecraft(internet);
+    make_playable(minecraft);
+    minecraft.publish();
+    json::Value games;
+    json::Object player;
+    {
+        OnlineProgram launcher(folder, internet);
+        player = launcher.sign_in();
+        launcher.create_profile("Insel", minecraft.version);
+        launcher.run("launch_game", player);
+        launcher.wait_for("game-log-line", "line", "the game runs");
+        games = launcher.run("list_game_instances");
+        launcher.process().kill();
+        launcher.process().wait();
+    }
+    OnlineProgram launcher(folder, internet);
+    EXPECT_EQ(launcher.run("list_game_instances"), games);
+    EXPECT_EQ(launcher.answer_to(launcher.begin("launch_game", player)).text_at("error"),
+              "Dieses Profil läuft bereits");
+    EXPECT_EQ(launcher.run("kill_game"), true);
+    launcher.wait_for("game-status", "status", "exited");
+    EXPECT_EQ(launcher.end(), 0);
+}

@@ -220,6 +220,23 @@ TEST_F(ConnectedLaunchTest, TheEndOfTheMakersSessionKeepsNobodyFromPlaying) {
     call("kill_game");
 }
 
+TEST_F(LaunchTest, JoinsNoWorldThatTheGameBeforeWasRestartedFor) {
+    const std::filesystem::path dir = game_dir(create_profile("p"));
+    const std::pair<std::string, bool> files[] = {
+        {R"({"autoJoin":true,"joinCode":"c","sessionId":"s"})", false},
+        {"", false}, // the restart was cut short
+        // The page's, for this start.
+        {R"({"autoJoin":true,"joinCode":"c","relayOtp":"","sessionId":"s"})", true},
+    };
+    for (const auto& [relay, stays] : files) {
+        put_file(dir / ".torvane/relay-session.json", relay);
+        put_file(dir / "end", "0");
+        EXPECT_TRUE(call("launch_game", player("anna")).find("pid"));
+        launcher().wait_for_work();
+        EXPECT_EQ(std::filesystem::exists(dir / ".torvane/relay-session.json"), stays) << relay;
+    }
+}
+
 TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
     sign_in("ben");
     create_profile("p");
@@ -255,6 +272,34 @@ TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
               R"("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.")");
 }
 
+TEST_F(LaunchTest, NobodyPlaysWhoHasSignedOutMeanwhile) {
+    const std::string id =
+        create_profile("p", {{"useCustomHooks", true},
+                             {"gamePreLaunchHook", "touch begun; while [ ! -e go ]; do sleep 0.01; done"}});
+    std::future<json::Value> launch =
+        std::async(std::launch::async, [&] { return call("launch_game", player("anna")); });
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(game_dir(id) / "begun"); }));
+    run("clear_saved_microsoft_account");
+    put_file(game_dir(id) / "go");
+    EXPECT_EQ(launch.get(), "Dieses Microsoft-Konto ist nicht angemeldet.");
+    EXPECT_EQ(call_text("list_game_instances"), "[]");
+    EXPECT_TRUE(files_in(game_dir(id), ".torvane-launch-args").empty());
+}
+
+TEST_F(LaunchTest, OpensWorldsOfAnyNameWithoutAUtf8Locale) {
+    for (const char* locale : {"", "C", "de_XX.UTF-8", "C.UTF-8"}) {
+        environment.variables["LANG"] = locale;
+        const std::string id =
+            create_profile("p", {{"useCustomEnvironmentVariables", true},
+                                 {"gameEnvironmentVariables", "GAME_EXIT=0 GAME_WORLD=Wüste"}});
+        std::filesystem::create_directories(game_dir(id) / "saves/Wüste");
+        run("launch_game", player("anna"));
+        launcher().wait_for_work();
+        EXPECT_TRUE(std::filesystem::exists(game_dir(id) / "saves/Wüste/session.lock")) << locale;
+        quit();
+    }
+}
+
 TEST(OptionsTxt, ChangesNothingElse) {
     TemporaryFolder folder;
     const std::filesystem::path file = folder / "options.txt";
@@ -269,7 +314,8 @@ TEST(OptionsTxt, ChangesNothingElse) {
     write_options_txt(folder, choices);
     EXPECT_EQ(read_file(file), "\nlang:de_de\n" + set + "narrator:0\n");
 
-    write_file_atomic(file, "lang:\xff");
-    EXPECT_THROW(write_options_txt(folder, choices), Error);
-    EXPECT_EQ(read_file(file), "lang:\xff");
+    // An old Windows has written it.
+    write_file_atomic(file, "lang:\xff\nnarrator:1");
+    write_options_txt(folder, choices);
+    EXPECT_EQ(read_file(file), "lang:\xff\n" + set + "narrator:0\n");
 }

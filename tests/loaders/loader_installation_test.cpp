@@ -101,6 +101,13 @@ TEST_F(LoaderInstallationTest, RunsAnInstallerToItsEnd) {
     EXPECT_EQ(status(), "false");
 }
 
+TEST_F(LoaderInstallationTest, RunsAnInstallerInAFolderOfAnyNameWithoutAUtf8Locale) {
+    settings.change([&](LauncherSettings& changed) { changed.gameDir = folder / "Spaß"; });
+    publish_loader(minecraft, ModLoader::forge, "49");
+    choose(ModLoader::forge, "49");
+    EXPECT_EQ(install(), R"("1.20.4-forge-49")");
+}
+
 TEST_F(LoaderInstallationTest, IsUnfinishedAsLongAsItsInstallerIsThere) {
     publish_loader(minecraft, ModLoader::forge, "49");
     choose(ModLoader::forge, "49");

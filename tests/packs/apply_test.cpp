@@ -1,6 +1,8 @@
 // Applying a pack, all or nothing, and undoing that.
 #include "packs/pack_fixture.h"
 
+#include "core/text/text.h"
+
 #include <future>
 
 namespace fs = std::filesystem;
@@ -16,6 +18,35 @@ protected:
         Files files = both();
         std::erase_if(files, [](const auto& file) { return file.first.ends_with("content-index.json"); });
         return files;
+    }
+
+    static std::string left_as_they_are(const std::vector<fs::path>& paths) {
+        std::string answer = "Anwendung zurückgenommen.\nSeitdem geändert und darum so geblieben:";
+        for (const fs::path& path : paths) answer += "\n" + path.string();
+        return answer;
+    }
+
+    /// Applies the pack, and goes on while the last of its files is on the way. Gives the application's
+    /// answer.
+    std::string apply_and_meanwhile(const std::function<void()>& body) {
+        // The plans of Anna and Ben are made by the time that a third profile needs a download of its own.
+        const std::string other = create_profile("Cleo", {{"loader", "quilt"}});
+        prepare("link_profile_to_sync_pack", {{"profileId", other}});
+        add_mod("alpha");
+        const std::string id = random_uuid();
+        publish({.id = id, .project = "alpha", .filename = "q.jar", .loaders = {"quilt"}});
+        std::promise<void> asked, released;
+        PretendedService slow(internet);
+        slow.answer(PretendedModrinth::cdn, "/data/" + id, [&](const PretendedRequest&) {
+            asked.set_value();
+            released.get_future().wait();
+            return PretendedAnswer{.body = jar_of(id)};
+        });
+        auto application = std::async(std::launch::async, [&] { return say("apply_prepared_pack"); });
+        asked.get_future().wait();
+        body();
+        released.set_value();
+        return application.get();
     }
 };
 
@@ -107,29 +138,33 @@ TEST_F(PackApplyTest, AnUpdateReplacesThePacksJarAndIsUndoneByteForByte) {
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both_but_index(), before);
     EXPECT_EQ(fs::hard_link_count(anna_dir / "mods/alpha.jar"), 1u);
-    EXPECT_EQ(undo(backup), (anna_dir / "mods/alpha-2.jar").string() +
-                                " wurde seit der Anwendung verändert; Rücknahme abgebrochen");
+    EXPECT_EQ(undo(backup), undone) << "there is nothing left to do";
+    EXPECT_EQ(both_but_index(), before);
     EXPECT_EQ(undo("latest"), "Ungültige Sicherung");
 }
 
 TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNeitherReplacedNorUndone) {
     add_mod("alpha");
     apply();
+    publish({.id = "alpha-2", .project = "alpha", .filename = "alpha.jar"});
     const std::string backup = apply();
     {
         const auto game = start_game(ben);
         EXPECT_EQ(undo(backup), "Zielprofil zuerst beenden");
         EXPECT_EQ(say("apply_prepared_pack"), "Bitte Ben zuerst beenden");
     }
-    put_file(backup_dir(backup) / sha256_hex(jar_of("alpha-1")), "damaged");
-    EXPECT_EQ(undo(backup), "Beschädigte Sicherung; keine Dateien wiederhergestellt");
-
     put_file(ben_dir / "mods/alpha.jar", "patched");
     const Files before = both();
     EXPECT_EQ(say("apply_prepared_pack"),
               "Lokale Mod-Datei weicht ab: mods/alpha.jar. Bitte zuerst sichern oder entfernen.");
-    EXPECT_THAT(undo(backup), EndsWith("wurde seit der Anwendung verändert; Rücknahme abgebrochen"));
+    const fs::path copy = backup_dir(backup) / sha256_hex(jar_of("alpha-1"));
+    put_file(copy, "damaged");
+    EXPECT_EQ(undo(backup), "Beschädigte Sicherung; keine Dateien wiederhergestellt");
     EXPECT_EQ(both(), before);
+    put_file(copy, jar_of("alpha-1"));
+    EXPECT_EQ(undo(backup), left_as_they_are({ben_dir / "mods/alpha.jar"}));
+    EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), "patched");
+    EXPECT_EQ(read_file(anna_dir / "mods/alpha.jar"), jar_of("alpha-1"));
 
     fs::rename(ben_dir / "mods", folder / "elsewhere");
     fs::create_directory_symlink(folder / "elsewhere", ben_dir / "mods");
@@ -157,7 +192,60 @@ TEST_F(PackApplyTest, AFailureInTheSecondProfileLeavesBothAsTheyWere) {
     EXPECT_EQ(both(), before);
 }
 
-TEST_F(PackApplyTest, OnlyAnApplicationThatWasCutShortIsUndoneFromHalfWay) {
+TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
+    const Names paths{"config/a.toml",         "config/b.toml",         "options.txt",
+                      "saves/Alt/level.dat",   "saves/Insel/level.dat", "saves/Insel/r.mca",
+                      "saves/Andere/level.dat"};
+    for (const std::string& path : paths) add_data(path, "fov:1\n", "replace");
+    for (const char* path : {"config/a.toml", "config/b.toml", "options.txt"})
+        put_file(anna_dir / path, "fov:0\n");
+    const std::string backup = apply();
+    put_file(anna_dir / "options.txt", "fov:1\nmusic:0\n");
+    put_file(anna_dir / "config/a.toml", "by the mod");
+    put_file(anna_dir / "saves/Insel/new.mca");
+    put_file(anna_dir / "saves/Andere/level.dat", "played");
+
+    const fs::path options = backup_dir(backup) / sha256_hex("fov:1\nmusic:0\n");
+    EXPECT_EQ(undo(backup), "Anwendung zurückgenommen.\nDie bisherigen Einstellungen liegen in " +
+                                options.string() + "\n" +
+                                left_as_they_are({anna_dir / "config/a.toml", anna_dir / "saves/Andere/",
+                                                  anna_dir / "saves/Insel/"})
+                                    .substr(sizeof "Anwendung zurückgenommen."));
+    EXPECT_EQ(contents_below(anna_dir),
+              (Files{{"config/a.toml", "by the mod"},
+                     {"config/b.toml", "fov:0\n"},
+                     {"options.txt", "fov:0\n"},
+                     {"saves/Andere/level.dat", "played"},
+                     {"saves/Insel/level.dat", "fov:1\n"},
+                     {"saves/Insel/new.mca", read_file(anna_dir / "saves/Insel/new.mca")},
+                     {"saves/Insel/r.mca", "fov:1\n"}}));
+    EXPECT_EQ(contents_below(ben_dir), Files{});
+    EXPECT_EQ(read_file(options), "fov:1\nmusic:0\n");
+}
+
+TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {
+    add_mod("alpha");
+    const std::string first = apply();
+    add_mod("beta");
+    const std::string second = apply();
+    EXPECT_EQ(undo(first), "Bitte zuerst die neuere Anwendung " + second + " zurücknehmen.");
+    EXPECT_EQ(undo(second), undone);
+    EXPECT_EQ(undo(first), undone);
+    EXPECT_EQ(both_but_index(), Files{});
+}
+
+TEST_F(PackApplyTest, AfterAMoveOfTheDataFolderTheProfilesThatAreLeftAreUndone) {
+    add_mod("alpha");
+    const std::string backup = apply();
+    const fs::path record = backup_dir(backup) / "undo.json";
+    put_file(record, replace_all(read_file(record), data_dir.string(), "/home/before/torvane"));
+    run("delete_profile", {{"profileId", ben}, {"deleteFiles", true}});
+    EXPECT_EQ(undo(backup), "Anwendung zurückgenommen.\nÜbersprungen, weil es den Ordner nicht mehr gibt: " +
+                                ben_dir.string());
+    EXPECT_EQ(both_but_index(), Files{});
+}
+
+TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     add_data("servers.dat", "pack", "replace");
     for (const fs::path& dir : {anna_dir, ben_dir}) put_file(dir / "servers.dat", "mine");
     const Files before = both();
@@ -165,12 +253,8 @@ TEST_F(PackApplyTest, OnlyAnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     // What a launcher leaves that is killed between the two profiles.
     put_file(ben_dir / "servers.dat", "mine");
     put_file(ben_dir / "servers.dat.torvane-tmp", "pack");
-    EXPECT_THAT(undo(backup), EndsWith("Rücknahme abgebrochen"));
-
-    put_file(backup_dir(backup) / "unfinished", "");
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both(), before);
-    EXPECT_THAT(undo(backup), EndsWith("Rücknahme abgebrochen"));
 }
 
 TEST_F(PackApplyTest, AVeryLongRecordIsUndoneToo) {
@@ -206,25 +290,38 @@ TEST_F(PackApplyTest, ATemplateReplacesOnlyWhatNobodyHasChanged) {
 }
 
 TEST_F(PackApplyTest, DuringItsDownloadsNobodyWaitsAndAGameThatStartsIsNoticed) {
-    add_mod("alpha");
-    // Ben's plan is made by the time that the last profile needs a download of its own.
-    const std::string other = create_profile("Cleo", {{"loader", "quilt"}});
-    prepare("link_profile_to_sync_pack", {{"profileId", other}});
-    publish({.id = "Q", .project = "alpha", .filename = "q.jar", .loaders = {"quilt"}});
-    std::promise<void> asked, released;
-    PretendedService slow(internet);
-    slow.answer(PretendedModrinth::cdn, "/data/Q", [&](const PretendedRequest&) {
-        asked.set_value();
-        released.get_future().wait();
-        return PretendedAnswer{.body = jar_of("Q")};
-    });
+    std::shared_ptr<void> game;
+    EXPECT_EQ(apply_and_meanwhile([&] {
+                  EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
+                  game = start_game(ben);
+              }),
+              "Bitte Ben zuerst beenden");
+    EXPECT_EQ(both(), Files{});
+}
 
-    auto application = std::async(std::launch::async, [&] { return say("apply_prepared_pack"); });
-    asked.get_future().wait();
-    EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
-    const auto game = start_game(ben);
-    released.set_value();
-    EXPECT_EQ(application.get(), "Bitte Ben zuerst beenden");
+TEST_F(PackApplyTest, DuringItsDownloadsAnotherPackIsAppliedToTheSameProfile) {
+    add_data("options.txt", "fov:1\n", "merge");
+    put_file(anna_dir / "options.txt", "fov:0\nlang:de\nsound:1\n");
+    const std::string other =
+        run("create_sync_pack", {{"name", "Anderes"}, {"profileIds", Array{anna}}}).text_at("id");
+    EXPECT_THAT(apply_and_meanwhile([&] {
+                    std::string first = std::exchange(pack, other);
+                    EXPECT_THAT(say("get_prepared_pack"), StartsWith("{"));
+                    add_data("options.txt", "lang:en\n", "merge");
+                    apply();
+                    pack = std::move(first);
+                }),
+                StartsWith("Pack auf 3 Profil(e) angewendet."));
+    EXPECT_EQ(read_file(anna_dir / "options.txt"), "fov:1\nlang:en\nsound:1\n");
+}
+
+TEST_F(PackApplyTest, AProfileThatLeavesOrAPackThatGoesDuringTheDownloadsGetsNothing) {
+    const std::string refusal = "Pack Unser Pack wurde inzwischen geändert. Bitte erneut versuchen.";
+    EXPECT_EQ(apply_and_meanwhile([&] {
+                  prepare("unlink_profile_from_sync_pack", {{"profileId", ben}});
+              }),
+              refusal);
+    EXPECT_EQ(apply_and_meanwhile([&] { prepare("delete_sync_pack"); }), refusal);
     EXPECT_EQ(both(), Files{});
 }
 
@@ -272,6 +369,11 @@ TEST_F(PackApplyTest, AFreeDirectoryIsPreviewedAppliedAndUndone) {
               (Names{".torvane-pack-" + pack + ".json", "config/a.toml", "mods/alpha.jar", "servers.dat"}));
     EXPECT_EQ(undo(answer.substr(answer.size() - 36)), undone);
     EXPECT_EQ(files_below(directory), Names{});
+
+    to_directory({});
+    prepare("update_pack_data", {{"path", "servers.dat"}});
+    to_directory({});
+    EXPECT_EQ(read_file(directory / "servers.dat"), "pack") << "data that leaves the pack is the player's";
 
     prepare("set_prepared_mod_options", {{"key", "modrinth:gone"}, {"enabled", true}, {"required", true}});
     EXPECT_EQ(to_directory({}), "Pflichtinhalt gone ist nicht verfuegbar");

@@ -178,7 +178,7 @@ TEST_F(BuiltPacks, AnArchiveCarriesThePackToAnotherLauncher) {
               }),
               "import_sync_archive: Unbekannter Archiveintrag");
     EXPECT_EQ(other.run("get_sync_packs"), Value(Array{}));
-    EXPECT_FALSE(fs::exists(elsewhere / "data/torvane-launcher/prepared-packs"));
+    EXPECT_TRUE(fs::is_empty(elsewhere / "data/torvane-launcher/prepared-packs"));
 
     const std::string id =
         other.run("import_sync_archive", {{"path", archive}, {"name", "Kopie"}}).text_at("id");

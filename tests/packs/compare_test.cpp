@@ -124,6 +124,28 @@ TEST_F(PackCompareTest, ASnapshotFollowsNoLinkInsideAWorld) {
     EXPECT_FALSE(fs::exists(snapshot.parent_path()));
 }
 
+TEST_F(PackCompareTest, ARestoredWorldReplacesItsNamesakeWhichIsSavedBefore) {
+    const Files old{{"level.dat", "old"}, {"region/r.mca", "old"}},
+        newer{{"level.dat", "new"}, {"region/s.mca", "new"}};
+    const fs::path world = anna_dir / "saves/Insel";
+    for (const auto& [path, content] : old) put_file(world / path, content);
+    const std::string snapshot = unlink_anna().text_at("snapshotId");
+    fs::remove_all(world);
+    for (const auto& [path, content] : newer) put_file(world / path, content);
+
+    const Value report = prepare("restore_sync_pack_backup", {{"backupId", snapshot}});
+    EXPECT_EQ(each(*report.find("actions"), "path"),
+              (Names{"saves/Insel/level.dat", "saves/Insel/region/r.mca"}));
+    EXPECT_EQ(contents_below(world), old);
+    EXPECT_EQ(files_below(anna_dir / "saves").size(), 2u);
+    Names saved = each(on_pack("list_sync_pack_backups"), "id");
+    std::erase(saved, snapshot);
+    ASSERT_EQ(saved.size(), 1u);
+    EXPECT_THAT(saved.front(), StartsWith("sync-"));
+    prepare("restore_sync_pack_backup", {{"backupId", saved.front()}});
+    EXPECT_EQ(contents_below(world), newer);
+}
+
 TEST_F(PackCompareTest, ARestoreSparesARunningGameAndTellsWhatFailed) {
     put_file(anna_dir / "config/a.toml", "a");
     put_file(anna_dir / "options.txt", "old");

@@ -76,7 +76,9 @@ TEST_F(PackDataTest, OneBadFileKeepsAllOut) {
     }
     EXPECT_EQ(on_pack("update_pack_data", {{"path", "a.txt"}, {"strategy", "keep"}}), "Datei fehlt");
     put_file(pack_dir / "data.json", R"({"schemaVersion":1,"entries":[],"more":1})");
-    EXPECT_THAT(say("apply_prepared_pack"), StartsWith("unknown field `more`"));
+    EXPECT_THAT(say("apply_prepared_pack"),
+                StartsWith("Pack Unser Pack: " + (pack_dir / "data.json").string() +
+                           " kann nicht gelesen werden: unknown field `more`"));
 }
 
 TEST_F(PackDataTest, EachStrategyIsPreviewedAndApplied) {
@@ -112,6 +114,48 @@ TEST_F(PackDataTest, EachStrategyIsPreviewedAndApplied) {
 
     put_file(pack_dir / "files" / sha256_hex("pack"), "PACK");
     EXPECT_EQ(say("apply_prepared_pack"), "Beschädigte Packdatei: config/kept.toml");
+}
+
+TEST_F(PackDataTest, WhatBelongsToTheInstallationAndWhatSaysTheSameStays) {
+    const std::string preferences = "config/torvane_core/preferences.json", other = "config/other.json";
+    const std::string own = R"({"settings":{"hud":1,"keys.key.torvane_physics.a":"K","physics.g":2}})";
+    const std::string pack_file = R"({"settings":{"hud":3,"physics.g":9}})";
+    for (const char* strategy : {"replace", "merge"}) {
+        for (const std::string& path : {preferences, other}) {
+            put_file(anna_dir / path, own);
+            add_data(path, pack_file, strategy);
+        }
+        put_file(anna_dir / "options.txt", "sound:1\nfov:2\n");
+        add_data("options.txt", "fov:2\nsound:1\n", strategy);
+        apply();
+        EXPECT_EQ(json::parse(read_file(anna_dir / preferences)),
+                  json::parse(R"({"settings":{"hud":3,"keys.key.torvane_physics.a":"K","physics.g":2}})"))
+            << strategy;
+        EXPECT_EQ(*json::parse(read_file(anna_dir / other)).find("settings")->find("physics.g"), 9)
+            << "somebody else's setting is the pack's";
+        EXPECT_EQ(read_file(anna_dir / "options.txt"), "sound:1\nfov:2\n");
+    }
+}
+
+TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
+    const auto add_world = [&](const char* strategy) {
+        for (const char* file : {"level.dat", "region/r.mca"})
+            add_data("saves/Insel/" + std::string(file), "pack", strategy);
+    };
+    add_world("keep");
+    const fs::path world = anna_dir / "saves/Insel";
+    const Files players{{"level.dat", "mine"}, {"data/token:1.jar", "mine"}},
+        packs{{"level.dat", "pack"}, {"region/r.mca", "pack"}};
+    for (const auto& [path, content] : players) put_file(world / path, content);
+    apply();
+    EXPECT_EQ(contents_below(world), players);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
+
+    add_world("replace");
+    const std::string backup = apply();
+    EXPECT_EQ(contents_below(world), packs);
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(world), players);
 }
 
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {

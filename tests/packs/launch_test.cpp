@@ -82,7 +82,7 @@ TEST_F(PackLaunchTest, OutfitsAreLeftOutWhileAnotherGameRuns) {
 
 TEST_F(PackLaunchTest, APackThatIsDeletedWhileTheLaunchWaitsForItIsPassedOver) {
     packs::Room& room = launcher().rooms().packs;
-    std::optional<packs::PackStoreLock> busy = room.store.lock({});
+    std::optional<packs::PackStoreLock> busy = room.store.lock(pack, {});
     const packs::LaunchAnswers answers = std::make_shared<packs::Platforms>(room.context.content);
     auto launch = std::async(std::launch::async,
                              [&] { packs::apply_prepared_packs_on_launch(room.context, cleo, answers, {}); });
@@ -91,6 +91,43 @@ TEST_F(PackLaunchTest, APackThatIsDeletedWhileTheLaunchWaitsForItIsPassedOver) {
     busy.reset();
     EXPECT_NO_THROW(launch.get());
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{});
+}
+
+TEST_F(PackLaunchTest, APackWithADamagedRecordIsPassedOverAndNamed) {
+    const std::string other =
+        run("create_sync_pack", {{"name", "Kaputt"}, {"profileIds", Array{cleo}}}).text_at("id");
+    run("set_prepared_auto_apply", {{"packId", other}, {"enabled", true}});
+    const packs::Context& context = launcher().rooms().packs.context;
+    const fs::path other_dir = data_dir / "prepared-packs" / other;
+    for (const fs::path& record : {cleo_dir / (".torvane-pack-" + other + ".json"), other_dir / "data.json",
+                                   other_dir / "pack.json"}) {
+        put_file(record, "{ cut o");
+        fs::remove(cleo_dir / "mods/alpha.jar");
+        testing::internal::CaptureStderr();
+        packs::apply_prepared_packs_on_launch(context, cleo,
+                                              std::make_shared<packs::Platforms>(context.content), {});
+        EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                    HasSubstr("Pack Kaputt: " + record.string() + " kann nicht gelesen werden: "));
+        EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+    }
+}
+
+TEST_F(PackLaunchTest, AConfigurationThatCannotBeMergedStaysAndOnlyTheButtonRefuses) {
+    add_data("config/a.json", R"({"a":1})", "merge");
+    put_file(cleo_dir / "config/a.json", "");
+    EXPECT_THAT(
+        say("apply_prepared_pack"),
+        StartsWith("Pack konnte nicht angewendet werden.\nPack: Unser Pack\nProfil: Cleo\nZiel: Minecraft "
+                   "1.20.4 / fabric\nPack-Eintrag: config/a.json\nSchritt: Dateien vorbereiten\n\n"
+                   "Ungültiges JSON: "));
+
+    const packs::Context& context = launcher().rooms().packs.context;
+    packs::apply_prepared_packs_on_launch(context, cleo, std::make_shared<packs::Platforms>(context.content),
+                                          {});
+    EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+    EXPECT_EQ(read_file(cleo_dir / "config/a.json"), "");
+    EXPECT_THAT(read_file(data_dir / "logs/launcher.log"),
+                HasSubstr("Pack Unser Pack: config/a.json bleibt, wie es ist"));
 }
 
 TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {

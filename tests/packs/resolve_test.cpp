@@ -185,6 +185,72 @@ TEST_F(PackResolveTest, CurseForgeAndTheCatalogueDeliverOnce) {
     EXPECT_THAT(each(index, "title"), testing::UnorderedElementsAre("Project 7", "Library", "Pack look"));
 }
 
+TEST_F(PackResolveTest, AResourcePackBringsTheModThatItNeedsWhereThereIsOne) {
+    modrinth.add_project("look", "Look", "resourcepack");
+    for (const char* project : {"shine", "gone"}) modrinth.add_project(project, project);
+    publish({.id = "lib-1", .project = "lib", .filename = "lib.jar"});
+    publish({.id = "shine-1", .project = "shine", .filename = "shine.jar", .dependencies = {needs("lib")}});
+    publish({.id = "look-1",
+             .project = "look",
+             .filename = "look.zip",
+             .loaders = {"minecraft"},
+             .dependencies = {needs("shine"), needs("gone")}});
+    add_entry("look", "modrinth", "resourcepack");
+    const std::string bare = create_profile("Ohne");
+    prepare("link_profile_to_sync_pack", {{"profileId", bare}});
+
+    const std::string without = " — keine Veröffentlichung für Minecraft 1.20.4 / ",
+                      comes = " gefunden. look wird ohne diese Abhängigkeit übernommen.";
+    EXPECT_THAT(say("apply_prepared_pack"),
+                EndsWith("\nDateibericht:\nNICHT VERFÜGBAR: Anna · gone" + without + "fabric" + comes +
+                         "\nNICHT VERFÜGBAR: Ohne · shine" + without + "vanilla" + comes +
+                         "\nNICHT VERFÜGBAR: Ohne · gone" + without + "vanilla" + comes));
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"lib.jar", "shine.jar"}));
+    EXPECT_EQ(files_below(anna_dir / "resourcepacks"), Names{"look.zip"});
+    EXPECT_EQ(files_below(game_dir(bare) / "resourcepacks"), Names{"look.zip"});
+
+    // The pack's own entry decides which version of the mod there is.
+    add_mod("lib", {});
+    publish({.id = "lib-2", .project = "lib", .filename = "lib-2.jar"});
+    add_mod("alpha", {needs("lib", "lib-1")});
+    apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha.jar", "lib.jar", "shine.jar"}));
+}
+
+TEST_F(PackResolveTest, AWithdrawnProjectGivesWayToItsAlternativeAndElseItsFileStays) {
+    add_mod("alpha");
+    curseforge.add_file({.id = 42, .project = 7, .filename = "seven.jar"});
+    add_entry("7", "curseforge");
+    apply();
+    const PretendedAnswer gone{.status = 404, .body = "{}"};
+    for (const char* path : {"/v2/project/alpha", "/v2/project/alpha/*"})
+        internet.answer(PretendedModrinth::api, path, gone);
+    for (const char* path : {"/v1/mods/7", "/v1/mods/7/*"})
+        internet.answer(PretendedCurseForge::api, path, gone);
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_THAT(say("apply_prepared_pack"), HasSubstr("0 Kataloginhalte aufgelöst; 2 nicht verfügbar."));
+        EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha.jar", "seven.jar"}));
+    }
+
+    publish({.id = "beta-1", .project = "beta", .filename = "beta.jar"});
+    prepare("add_prepared_mod", {{"source", "modrinth"},
+                                 {"projectId", "beta"},
+                                 {"name", "Beta"},
+                                 {"contentType", "mod"},
+                                 {"alternativeFor", "modrinth:alpha"}});
+    apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "seven.jar"}));
+
+    // For another game it would be of no use.
+    const Value profiles = run("get_profiles").get<Array>()->front();
+    Value profile = *std::ranges::find_if(*profiles.get<Array>(),
+                                          [&](const Value& each) { return each.text_at("id") == anna; });
+    profile["version"] = "1.21";
+    run("update_profile", {{"profile", profile}});
+    apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), Names{});
+}
+
 TEST_F(PackResolveTest, AFileThatCannotBeTrustedIsRefused) {
     add_mod("alpha");
     add_entry("beta");

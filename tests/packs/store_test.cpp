@@ -74,6 +74,22 @@ TEST_F(PackStoreTest, ADamagedListReadsAsEmptyAndIsKept) {
                 testing::Contains(testing::Pair(StartsWith("sync-packs.damaged"), "{ my packs")));
 }
 
+TEST_F(PackStoreTest, APackThatThisLauncherCannotReadHidesNoOtherAndStays) {
+    Value file = json::parse(read_file(data_dir / "sync-packs.json"));
+    Value newer = file.find("packs")->get<Array>()->front();
+    newer["id"] = "newer";
+    newer["conflictStrategy"] = "a word from a newer launcher";
+    Array& packs = *file["packs"].get<Array>();
+    packs.insert(packs.begin(), newer);
+    put_file(data_dir / "sync-packs.json", json::write_pretty_json(file));
+
+    EXPECT_EQ(each(call("get_sync_packs"), "id"), Names{pack});
+    prepare("unlink_profile_from_sync_pack", {{"profileId", ben}});
+    const Value after = json::parse(read_file(data_dir / "sync-packs.json"));
+    EXPECT_EQ(after.find("packs")->get<Array>()->front(), newer);
+    EXPECT_EQ(*after.find("packs")->get<Array>()->back().find("profileIds"), Value(Array{anna}));
+}
+
 TEST_F(PackStoreTest, NoIdLeadsADeletionOutOfItsFolder) {
     put_file(data_dir / "sync-packs.json",
              R"({"packs":[{"id":"..","name":"a","profileIds":[],"createdAt":"1"}]})");

@@ -262,3 +262,22 @@ TEST_F(ProfileExportTest, ADuplicateGetsTheModsAlone) {
     fs::remove_all(folder / "own/mods");
     EXPECT_FALSE(fs::exists(game_dir(duplicate_profile(profiles, source.id, "")).parent_path()));
 }
+
+TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOnes) {
+    const fs::path own = game.parent_path();
+    make_file(game / "mods/demanded.jar");
+    make_file(game / "mods/own.jar");
+    make_file(game / ".torvane/content-index.json", "[]");
+    make_file(game / "torvane_pack.json", "{}");
+    make_file(own / "torvane_required.json", R"(["demanded.jar"])");
+    make_file(own / "torvane_required_owners.json", R"({"demanded.jar":"modrinth:d"})");
+
+    const fs::path copy = game_dir(duplicate_profile(profiles, id, "copy"));
+    EXPECT_EQ(read_file(copy / ".torvane/content-index.json"), "[]");
+    for (const char* name : {"torvane_required.json", "torvane_required_owners.json"})
+        EXPECT_EQ(read_file(copy.parent_path() / name), read_file(own / name));
+    EXPECT_FALSE(fs::exists(copy / "torvane_pack.json"));
+
+    EXPECT_EQ(exported(ExportOptions()), "mods/own.jar|profile.json|");
+    EXPECT_EQ(picked({"mods/own.jar", "mods/demanded.jar"}), "game/mods/own.jar|profile.json|");
+}

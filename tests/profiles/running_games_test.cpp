@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <thread>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -80,5 +83,53 @@ TEST(RunningGames, EndsOnlyItsOwnGamesAndAllThatTheyStarted) {
     EXPECT_EQ(saves->read_output(text, sizeof text), 6u);
     EXPECT_EQ(hangs->wait()->signal, 9);
     EXPECT_EQ(hangs->read_output(text, sizeof text), 0u);
+    for (const auto& process : {saves, hangs})
+        games.unregister_running_game(static_cast<std::uint32_t>(process->pid()));
     EXPECT_FALSE(games.kill_all_games({}));
+}
+
+TEST(RunningGames, AGameToldToEndStaysUntilAllOfItHasEnded) {
+    RunningGames games(60s);
+    // Like a wrapper that starts Java: it goes at once, and Java still saves.
+    const std::shared_ptr<Process> wrapper = run_shell(
+        "(trap 'sleep 0.3; echo saved; exit' TERM; echo; while :; do sleep 0.05; done) & sleep 60 & wait");
+    char text[16];
+    wrapper->read_output(text, sizeof text); // the trap is set
+    const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+    games.register_running_game(game_of("p", pid), wrapper);
+
+    std::future<bool> killed =
+        std::async(std::launch::async, [&] { return games.kill_game_process(pid, {}); });
+    wrapper->wait();
+    games.wait_for_rest_of_game(pid, {});
+    EXPECT_EQ(wrapper->read_output(text, sizeof text), 6u) << "it has saved";
+    EXPECT_EQ(games.list_running_games().size(), 1u);
+    EXPECT_NE(killed.wait_for(0s), std::future_status::ready);
+    games.unregister_running_game(pid);
+    EXPECT_TRUE(killed.get());
+}
+
+TEST(RunningGames, TheLastListThatIsToldIsTheNewest) {
+    for (int round = 0; round < 200; ++round) {
+        RunningGames games;
+        Events events;
+        std::string last;
+        std::mutex hearing; // guards last
+        const Events::Subscription subscription =
+            events.listen(game_instances_event.name, [&](const Event& event) {
+                std::lock_guard lock(hearing);
+                last = event.payload;
+            });
+        for (std::uint32_t pid = 1; pid <= 4; ++pid)
+            games.register_running_game(game_of(std::to_string(pid), pid), nullptr);
+        std::vector<std::jthread> ends;
+        for (std::uint32_t pid = 1; pid <= 4; ++pid) {
+            ends.emplace_back([&, pid] {
+                games.unregister_running_game(pid);
+                games.tell_running_games(events);
+            });
+        }
+        ends.clear();
+        ASSERT_EQ(last, "[]") << "in round " << round;
+    }
 }

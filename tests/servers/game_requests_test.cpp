@@ -201,6 +201,9 @@ TEST_F(GameRequestsTest, OnlyAServerThatRequiresTheLauncherNeedsItsSession) {
     }
     torvane.expire_access_tokens();
     EXPECT_EQ(ask("preflight"), "Launcher-Nachweis konnte nicht bestätigt werden.");
+    clock().advance(1h); // now the session is known to have run out
+    packs.say({{"expiresAtMs", clock().unix_milliseconds() + 90'000}});
+    EXPECT_EQ(ask("preflight").text_at("kind"), "ready");
 }
 
 TEST_F(GameRequestsTest, ProvesItsPresenceFromJoiningToLeaving) {

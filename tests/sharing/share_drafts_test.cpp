@@ -50,6 +50,8 @@ TEST_F(ShareDraftsTest, OffersWhatMayBeSharedAndNothingThatGivesASecretAway) {
     put_file(folder / "elsewhere/private.zip");
     fs::create_symlink(folder / "elsewhere/private.zip", game / "shaderpacks/linked.zip");
     fs::create_symlink(folder / "elsewhere", game / "resourcepacks");
+    put_file(game / "mods/demanded.jar");
+    put_file(data_dir / "profiles" / profile / "torvane_required.json", R"(["demanded.jar"])");
     fs::create_hard_link(game / ".torvane/session.json", game / "harmless.txt");
     EXPECT_EQ(prepare({"harmless.txt"}), "Sitzungs- oder Zugangsdaten werden nicht übertragen");
     EXPECT_EQ(offered(),

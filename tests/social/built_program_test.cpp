@@ -84,8 +84,8 @@ TEST_F(SocialProgramTest, TwoMeetInAParty) {
     EXPECT_EQ(anna.failure("social_leave_party", {{"partyId", id}}), "Fehler 401 Unauthorized");
     EXPECT_EQ(anna.run("social_get_my_party"), party);
     EXPECT_EQ(internet.requests(host, "/api/oauth/token").size(), 1u);
-    EXPECT_EQ(internet.requests(host, "/api/parties/@me").size(), 2u);
-    EXPECT_EQ(internet.requests(host).size(), 4u);
+    EXPECT_EQ(internet.requests(host, "/api/parties/@me").size(), 1u);
+    EXPECT_EQ(internet.requests(host).size(), 3u);
 }
 
 TEST_F(SocialProgramTest, AJoinedWorldReachesTheGame) {

@@ -284,8 +284,7 @@ TEST_F(SocialCommandsTest, OwnPartyAndWorldMayBeNoneAndNameWhatIsWrongWithThem) 
     }
 }
 
-TEST_F(SocialCommandsTest, NotificationsKeepUnknownKeysAndNeverRenew) {
-    clock().advance(1h);
+TEST_F(SocialCommandsTest, NotificationsKeepUnknownKeysAndAreAskedForOnce) {
     const std::string end = R"("read":false,"createdAt":"t"}])";
     const Record notifications[] = {
         record(R"(‹{"cursor":"c","data":›[{"id":"n","‹type›«kind»":"k",«"payload":null,»"a":{"b":1},)" + end +
@@ -300,7 +299,7 @@ TEST_F(SocialCommandsTest, NotificationsKeepUnknownKeysAndNeverRenew) {
     }
     answer("/notifications", {.status = 401, .body = R"({"error":{"code":"forbidden"}})"});
     EXPECT_EQ(call_text("social_get_notifications"), "Fehler 401");
-    EXPECT_EQ(internet.requests().size(), std::size(notifications) + 1);
+    EXPECT_EQ(internet.requests(host, "/api/notifications").size(), std::size(notifications) + 1);
 }
 
 TEST_F(SocialCommandsTest, CapabilitiesAreNoneUnlessTheBackendTellsThem) {

@@ -51,6 +51,37 @@ TEST_F(ConnectionCommandsTest, TheUserSignsInWithTheMaker) {
     EXPECT_EQ(json::parse(call_text("social_get_my_profile")).text_at("id"), "id-of-ben");
 }
 
+TEST_F(ConnectionCommandsTest, ARunningGameGoesOnWithTheSessionOfTheNextSignIn) {
+    const std::string playing = create_profile("playing"), other = create_profile("other");
+    const auto copy = [&](const std::string& id) { return game_dir(id) / ".torvane" / "session.json"; };
+    const auto is_told = [&] {
+        const std::vector<PretendedRequest> told = internet.requests(social_host, "/api/me/activity");
+        return !told.empty() && told.back().method == "PUT" &&
+               told.back().header("authorization") == "Bearer " + session.social_access_token().value_or("");
+    };
+    RunningGames& games = rooms.profiles.games;
+    games.register_running_game({1, playing, "playing", "", "", 0, false, "1.20.4"}, nullptr);
+    sign_in();
+    const std::function<void()> ends[] = {
+        [] {}, // the old session is still good
+        [&] { call_text("social_disconnect"); },
+        [&] { // it was refused
+            session.store_social_tokens({"spent", "spent"});
+            EXPECT_EQ(error_of([&] { renewal.refresh_nerrit_session("spent", {}); }), expired);
+        },
+    };
+    for (const auto& end : ends) {
+        for (const std::string& id : {playing, other})
+            session.write_game_session_export(game_dir(id), nullptr);
+        end();
+        sign_in("ben");
+        EXPECT_EQ(json::parse(read_file(copy(playing))).text_at("jwt"), session.social_access_token());
+        EXPECT_FALSE(std::filesystem::exists(copy(other)));
+        EXPECT_TRUE(eventually(is_told));
+    }
+    games.unregister_running_game(1);
+}
+
 TEST_F(ConnectionCommandsTest, ASignInStandsWithoutTheSocialBackend) {
     internet.answer(social_host, "/api/users/@me", {.status = 500});
     EXPECT_EQ(

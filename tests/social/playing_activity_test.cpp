@@ -8,7 +8,7 @@ namespace {
 
 class PlayingActivityTest : public SocialTest {
 protected:
-    ActivityHeartbeat heartbeat{connection, session, renewal, tasks, clock(), 1ms};
+    ActivityHeartbeat heartbeat{connection, session, renewal, rooms.profiles.games, tasks, clock(), 1ms};
 
     std::size_t sent(std::string_view method) const {
         const std::vector<PretendedRequest> requests = internet.requests(social_host, "/api/me/activity*");

@@ -99,6 +99,17 @@ TEST_F(SessionRenewalTest, AFullDiskCostsNoToken) {
     EXPECT_EQ(token_requests(), 2u);
 }
 
+TEST_F(SessionRenewalTest, ASilentServiceHoldsUpASignOutForHalfAMinute) {
+    connect();
+    answer_token({.delay_milliseconds = 100'000});
+    auto renewed = std::async(std::launch::async, [&] { return renew(stored_refresh_token().value()); });
+    EXPECT_TRUE(eventually([&] { return token_requests() == 1; }));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(call_text("social_disconnect"), "null");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
+    EXPECT_TRUE(renewed.get().starts_with("NERRIT-Token-Austausch fehlgeschlagen: "));
+}
+
 TEST_F(SessionRenewalTest, NoCallerCutsItShort) {
     connect();
     const std::string before = stored_refresh_token().value();

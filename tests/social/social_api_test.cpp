@@ -47,14 +47,37 @@ TEST_F(SocialApiTest, TenRefusedRequestsRenewTheSessionOnce) {
 TEST_F(SocialApiTest, AnExpiringTokenIsRenewedBeforeItIsSent) {
     connect();
     clock().advance(56min);
-    EXPECT_EQ(get("/friends"), "anna");
+    EXPECT_EQ(get("/friends") + post("/blocks"), "anna");
     EXPECT_EQ(token_requests(), 0u);
     clock().advance(1min);
+    torvane.expire_access_tokens();
     EXPECT_EQ(post("/blocks"), "");
-    EXPECT_EQ(token_requests(), 0u);
+    EXPECT_EQ(token_requests(), 1u);
     EXPECT_EQ(get("/friends"), "anna");
     EXPECT_EQ(token_requests(), 1u);
     EXPECT_EQ(internet.requests(social_host, "/api/friends").size(), 2u);
+}
+
+TEST_F(SocialApiTest, AClockThatIsAheadSpendsNoTokenEachTime) {
+    clock().stop();
+    clock().set(clock().now() + 2h); // so that each new token seems to have run out
+    connect();
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(get("/friends"), "anna");
+    EXPECT_EQ(token_requests(), 0u);
+    clock().advance(6min);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(get("/friends"), "anna");
+    EXPECT_EQ(token_requests(), 1u);
+}
+
+TEST_F(SocialApiTest, ARefusedChangeIsNotSentAgainButTheNextTrySucceeds) {
+    connect();
+    torvane.expire_access_tokens();
+    connection.clear_playing_activity({});
+    EXPECT_EQ(token_requests(), 0u) << "a sign-out would wait for it";
+    EXPECT_EQ(post("/blocks"), "Fehler 401 Unauthorized");
+    EXPECT_EQ(internet.requests(social_host, "/api/blocks").size(), 1u);
+    EXPECT_EQ(post("/blocks"), "");
+    EXPECT_EQ(token_requests(), 1u);
 }
 
 TEST_F(SocialApiTest, SendsWhatIsAskedFor) {
@@ -129,8 +152,6 @@ TEST_F(SocialApiTest, ASecondRefusalIsFinal) {
     connect();
     answer("/thing", {.status = 401, .body = "no"});
     EXPECT_EQ(get("/thing"), "Fehler 401 Unauthorized");
-    EXPECT_EQ(token_requests(), 1u);
-    EXPECT_EQ(post("/thing"), "Fehler 401 Unauthorized");
     EXPECT_EQ(token_requests(), 1u);
 
     internet.answer(social_host, "/api/thing", [this](const PretendedRequest&) {

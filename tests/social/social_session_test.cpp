@@ -10,7 +10,7 @@ namespace {
 
 class SocialSessionTest : public ProfileTest {
 protected:
-    SocialSession session{profiles};
+    SocialSession session{profiles, games, clock};
 
     /// The file that a profile's game reads.
     std::filesystem::path export_of(const Profile& profile) const {
@@ -72,6 +72,20 @@ TEST_F(SocialSessionTest, TheGamesFollowEachRenewal) {
     EXPECT_EQ(session.social_access_token(), "second");
 }
 
+TEST_F(SocialSessionTest, AGameOfTheLauncherBeforeFollowsToo) {
+    const Profile playing = add_profile("playing"), ended = add_profile("ended");
+    session.store_social_tokens({"first", "refresh"});
+    for (const Profile& profile : {playing, ended})
+        session.write_game_session_export(game_dir(profile), json::parse(R"({"cape":null})"));
+    games.register_running_game({1, playing.id, "playing", "", "", 0, false, "1.21"}, nullptr);
+
+    SocialSession next(profiles, games, clock);
+    next.store_social_tokens({"second", "refresh"});
+    EXPECT_EQ(token_in(playing), "second");
+    EXPECT_TRUE(json::parse(read_file(export_of(playing))).find({"cosmetics", "equipped", "cape"}));
+    EXPECT_EQ(token_in(ended), "first");
+}
+
 TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {
     const Profile now = add_profile("now"), earlier = add_profile("earlier");
     Profile elsewhere = add_profile("elsewhere");
@@ -86,6 +100,10 @@ TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {
         EXPECT_FALSE(std::filesystem::exists(export_of(profile))) << profile.name;
     }
     EXPECT_EQ(session.social_access_token(), std::nullopt);
+
+    session.store_social_tokens({"next", "refresh"});
+    EXPECT_FALSE(std::filesystem::exists(export_of(now))) << "its game doesn't run";
+    session.clear_social_session();
 
     make_file(export_of(now));
     session.write_game_session_export(game_dir(now), nullptr);

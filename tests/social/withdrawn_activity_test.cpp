@@ -36,6 +36,20 @@ TEST_F(WithdrawnActivityTest, GoesWithSettingsThatHideIt) {
     EXPECT_EQ(set_privacy("nobody", nullptr), nullptr) << "the backend forgets it by itself";
 }
 
+TEST_F(WithdrawnActivityTest, ARunningGameKeepsTheSessionFreshAllTheSame) {
+    RunningGames& games = launcher().rooms().profiles.games;
+    games.register_running_game({1, "p", "Insel", "", "", 0, false, "1.20.4"}, nullptr);
+    play();
+    ASSERT_TRUE(eventually([&] { return !backend.activity_of("anna").is_null(); }));
+    internet.forget_requests();
+    EXPECT_EQ(set_privacy("nobody", nullptr), nullptr);
+    // The heartbeat looks at the settings itself, and each look renews a session that has run out.
+    EXPECT_TRUE(eventually([&] { return internet.requests(host, "/api/me/activity").size() == 2; }));
+    EXPECT_EQ(internet.requests(host, "/api/users/@me").size(), 1u);
+    EXPECT_EQ(backend.activity_of("anna"), nullptr);
+    games.unregister_running_game(1);
+}
+
 TEST_F(WithdrawnActivityTest, IsNotOvertakenByAHeartbeatOnItsWay) {
     // The heartbeat is slow to land, and then refused: it would renew the session and come again.
     std::mutex mutex;

@@ -15,7 +15,8 @@ import java.nio.file.StandardOpenOption;
  * What tests start in the game's place. It prints what it was given, one thing a line, and then waits for the file
  * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait. The file "leave" ends only this
  * game, which takes it away. The line in a file "x.ask" goes over the bridge, with the capability in the place of
- * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world.
+ * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world. What the
+ * file "to-log" holds it writes through the logging library in its class path.
  */
 public final class PretendedGame {
     private static FileLock played; // the lock ends when nothing refers to it
@@ -27,6 +28,7 @@ public final class PretendedGame {
         System.out.println("folder: " + Paths.get("").toAbsolutePath());
         System.out.println("arguments: " + String.join("|", arguments));
         if (System.getenv("GAME_WORLD") != null) play(System.getenv("GAME_WORLD"));
+        if (Files.exists(Paths.get("to-log"))) log(read(Paths.get("to-log")));
         System.out.println("the game runs");
 
         String code = System.getenv("GAME_EXIT");
@@ -49,6 +51,12 @@ public final class PretendedGame {
     private static void play(String world) throws IOException {
         Path file = Paths.get("saves", world, "session.lock");
         played = FileChannel.open(file, StandardOpenOption.CREATE, StandardOpenOption.WRITE).tryLock();
+    }
+
+    private static void log(String line) throws Exception {
+        Object logger = Class.forName("org.apache.logging.log4j.LogManager").getMethod("getLogger", String.class)
+                .invoke(null, "game");
+        Class.forName("org.apache.logging.log4j.Logger").getMethod("info", String.class).invoke(logger, line);
     }
 
     private static String read(Path file) throws IOException {

@@ -47,6 +47,7 @@ Launcher& TestedLauncher::launcher() {
         state_->heard.push_back(std::string(event.name) + " " + std::string(event.payload));
         state_->changed.notify_all();
     });
+    state_->launcher->resume_games();
     return *state_->launcher;
 }
 

@@ -41,8 +41,7 @@ TEST_F(SeasonPassTest, ChecksItsArgumentsAndHandsTheDataOn) {
     }
 }
 
-TEST_F(SeasonPassTest, HasItsOwnTextsAndNeverRenews) {
-    clock().advance(1h);
+TEST_F(SeasonPassTest, HasItsOwnTextsAndSendsNothingTwice) {
     const std::string no_data = "Ungültige Season-Pass-Antwort: data fehlt.",
                       down = "Dienst nicht erreichbar. Später erneut versuchen.",
                       signed_out = "401: Torvane-Anmeldung erforderlich.";
@@ -62,10 +61,16 @@ TEST_F(SeasonPassTest, HasItsOwnTextsAndNeverRenews) {
     for (const auto& [status, body, text] : cases) {
         answer("/seasonpass/*", {.status = status, .body = body});
         EXPECT_EQ(call_text("seasonpass_list_mine"), text);
-        EXPECT_EQ(sent(), "GET /seasonpass/mine");
+        EXPECT_EQ(sent(), status == 401 ? "GET /seasonpass/mine\nrenewal" : "GET /seasonpass/mine");
     }
     internet.unplug();
     EXPECT_EQ(call("seasonpass_list_mine"), "503: " + down);
     run("social_disconnect");
+    EXPECT_EQ(call("seasonpass_list_mine"), signed_out);
+
+    internet.unplug(false);
+    sign_in_with_maker(torvane, "anna");
+    clock().advance(1h);
+    answer("/oauth/token", {.status = 400, .body = R"({"error":"invalid_grant"})"});
     EXPECT_EQ(call("seasonpass_list_mine"), signed_out);
 }

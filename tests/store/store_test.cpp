@@ -73,6 +73,26 @@ TEST_F(StoreTest, APurchaseLowersTheWallet) {
     EXPECT_EQ(call_text("social_get_store_wallet"), undecodable);
 }
 
+TEST_F(StoreTest, APurchaseMayTakeLongAndIsOpenWithoutAnAnswer) {
+    const auto buy = [&] { return call("social_purchase_store_item", {{"itemId", "cape"}}); };
+    const std::string bought =
+                          R"({"data":{"wallet":[700],"itemId":"cape","unlockedItemIds":[],"owned":true}})",
+                      open = "Keine Antwort vom Shop. Ob der Vorgang ausgeführt wurde, ist offen. Bitte "
+                             "prüfe zuerst deine Käufe.";
+    answer("/store/purchase", {.body = bought, .delay_milliseconds = 11'000});
+    EXPECT_EQ(buy().text_at("itemId"), "cape");
+    answer("/store/purchase", {.body = bought, .cut_off_after = 20});
+    EXPECT_EQ(buy(), open);
+
+    answer("/store/purchase", {.delay_milliseconds = 60'000});
+    internet.forget_requests();
+    auto unanswered = std::async(std::launch::async, buy);
+    EXPECT_TRUE(eventually([&] { return !internet.requests().empty(); }));
+    internet.unplug();
+    EXPECT_EQ(unanswered.get(), open);
+    EXPECT_TRUE(buy().get<std::string>()->starts_with("Netzwerkfehler: ")) << "nothing was sent";
+}
+
 TEST_F(StoreTest, OfTwoEqualPurchasesAtOnceOneGoesOut) {
     answer("/store/purchase", {.delay_milliseconds = 60'000});
     std::stop_source stop;

@@ -1,6 +1,7 @@
 #include "versions_fixture.h"
 
 #include <future>
+#include <latch>
 
 namespace {
 
@@ -67,6 +68,24 @@ TEST_F(VersionListTest, CallersAtTheSameTimeShareOneRequest) {
         callers.push_back(std::async(std::launch::async, [&] { return get_versions(); }));
     for (auto& caller : callers) EXPECT_EQ(caller.get(), "1.21 ");
     EXPECT_EQ(internet.requests().size(), 1u);
+}
+
+TEST_F(VersionListTest, CallersAtTheSameTimeShareAFailure) {
+    constexpr int count = 5;
+    std::latch all_ask(count);
+    internet.answer("piston-meta.mojang.com", manifest_path, [&](const PretendedRequest&) {
+        all_ask.wait();
+        return PretendedAnswer{.body = "no list", .delay_milliseconds = 100};
+    });
+    std::vector<std::future<void>> callers;
+    for (int i = 0; i < count; ++i) {
+        callers.push_back(std::async(std::launch::async, [&] {
+            all_ask.count_down();
+            EXPECT_NE(error_of([&] { get_versions(); }), "");
+        }));
+    }
+    for (auto& caller : callers) caller.get();
+    EXPECT_LT(internet.requests().size(), static_cast<std::size_t>(count));
 }
 
 TEST_F(VersionListTest, FindsARecordByItsExactName) {

@@ -37,3 +37,6 @@ std::unique_ptr<ByteStream> unpack_deflate(std::unique_ptr<ByteStream> packed);
 std::unique_ptr<ByteStream> unpack_deflate64(std::unique_ptr<ByteStream> packed);
 /// A .gz file; its checksums are compared.
 std::unique_ptr<ByteStream> unpack_gzip(std::unique_ptr<ByteStream> packed);
+
+/// Packs what is left of a stream into an open file, as a .gz file.
+void pack_gzip(ByteStream& from, int into);

@@ -1,6 +1,7 @@
 #include "core/archive/byte_stream.h"
 
 #include "core/error.h"
+#include "core/files/descriptor.h"
 
 #include <isa-l/igzip_lib.h>
 
@@ -66,4 +67,28 @@ std::unique_ptr<ByteStream> unpack_deflate(std::unique_ptr<ByteStream> packed) {
 
 std::unique_ptr<ByteStream> unpack_gzip(std::unique_ptr<ByteStream> packed) {
     return std::make_unique<DeflateStream>(std::move(packed), true);
+}
+
+void pack_gzip(ByteStream& from, int into) {
+    constexpr std::size_t piece = 1 << 20;
+    const auto room = std::make_unique_for_overwrite<std::uint8_t[]>(2 * piece + ISAL_DEF_LVL1_DEFAULT);
+    std::uint8_t *const plain = room.get(), *const packed = plain + piece;
+    isal_zstream stream;
+    isal_deflate_init(&stream);
+    stream.gzip_flag = IGZIP_GZIP;
+    stream.level = 1;
+    stream.level_buf = packed + piece;
+    stream.level_buf_size = ISAL_DEF_LVL1_DEFAULT;
+    do {
+        const std::size_t count = from.read(reinterpret_cast<char*>(plain), piece);
+        stream.next_in = plain;
+        stream.avail_in = static_cast<std::uint32_t>(count);
+        stream.end_of_stream = count == 0;
+        do {
+            stream.next_out = packed;
+            stream.avail_out = piece;
+            if (isal_deflate(&stream) != COMP_OK) throw Error("i/o error: deflate failed");
+            write_all(into, std::string_view(reinterpret_cast<char*>(packed), piece - stream.avail_out));
+        } while (stream.avail_out == 0);
+    } while (!stream.end_of_stream);
 }

@@ -1,5 +1,6 @@
 #include "core/http/transfer.h"
 
+#include "core/http/unanswered.h"
 #include "core/text/text.h"
 
 #include <cstring>
@@ -193,6 +194,7 @@ std::size_t Transfer::refuse(const char* why) {
 void Transfer::fail() const {
     if (refusal_ != nullptr) throw Failure(refusal_);
     std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
+    if (sent_) throw Unanswered(reason);
     if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
     throw Failure(reason);
 }

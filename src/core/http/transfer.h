@@ -73,7 +73,7 @@ private:
     char reason_[CURL_ERROR_SIZE] = {};
     const char* refusal_ = nullptr;
     bool is_unpacked_ = false;
-    bool sent_ = false;
+    bool sent_ = false; // only of a request that changes something
 
     int status_ = 0; // 0 until the head has come
     std::string head_;

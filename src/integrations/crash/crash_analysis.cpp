@@ -30,6 +30,7 @@ struct Cause {
     std::vector<std::string_view> signs; // any of them, in lower case
     std::string_view sign_beside_mods;   // counts only where "mod" stands too, however far away
     CrashAnalysis diagnosis;
+    bool report_decides = false; // its signs stand in many a log without harm
 };
 
 /// The first that fits is the cause.
@@ -74,7 +75,8 @@ const Cause causes[] = {
      {CrashCategory::missingDependency,
       "Fehlende Mod-Abhängigkeit",
       "Eine installierte Mod benötigt eine andere Mod oder Version, die nicht vorhanden ist.",
-      {check_mods("Prüfe in der Mod-Verwaltung, ob alle Abhängigkeiten installiert sind."), repair}}},
+      {check_mods("Prüfe in der Mod-Verwaltung, ob alle Abhängigkeiten installiert sind."), repair}},
+     true},
     {{"fmlmixinerrored", "loaderexception", "modloadingexception", "failed to load mod"},
      "loading error",
      {CrashCategory::loaderError,
@@ -83,12 +85,15 @@ const Cause causes[] = {
       {reinstall_loader, repair}}},
 };
 
-CrashAnalysis diagnose(std::string_view text, std::optional<std::int32_t> exit_code) {
-    // Several times as fast as find(), which stops at every first letter.
-    const auto stands = [text](std::string_view sign) {
-        return !sign.empty() && memmem(text.data(), text.size(), sign.data(), sign.size()) != nullptr;
-    };
+CrashAnalysis diagnose(const CrashLogs& logs, std::optional<std::int32_t> exit_code) {
+    const std::string report = to_lower(logs.report.value_or(""));
+    const std::string both = to_lower(logs.log) + "\n" + report;
     for (const Cause& cause : causes) {
+        const std::string& text = cause.report_decides && logs.report ? report : both;
+        // Several times as fast as find(), which stops at every first letter.
+        const auto stands = [&text](std::string_view sign) {
+            return !sign.empty() && memmem(text.data(), text.size(), sign.data(), sign.size()) != nullptr;
+        };
         if (std::ranges::any_of(cause.signs, stands) || (stands(cause.sign_beside_mods) && stands("mod")))
             return cause.diagnosis;
     }
@@ -108,9 +113,8 @@ std::uint32_t count_lines(std::string_view text) {
 } // namespace
 
 CrashAnalysis classify_crash_log(const CrashLogs& logs, std::optional<std::int32_t> exit_code) {
-    const std::string report = logs.report.value_or("");
-    CrashAnalysis analysis = diagnose(to_lower(logs.log) + "\n" + to_lower(report), exit_code);
-    analysis.logLineCount = count_lines(logs.log) + count_lines(report);
+    CrashAnalysis analysis = diagnose(logs, exit_code);
+    analysis.logLineCount = count_lines(logs.log) + count_lines(logs.report.value_or(""));
     return analysis;
 }
 

@@ -1,51 +1,37 @@
 #include "integrations/crash/crash_logs.h"
 
 #include "core/files/folders.h"
+#include "core/files/last_lines.h"
 #include "core/text/text.h"
 #include "profiles/log_upload.h"
 #include "profiles/token_files.h"
-
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
+#include "versions/game_log_file.h"
 
 namespace fs = std::filesystem;
 
 namespace integrations {
 namespace {
 
-constexpr off_t longest_text = 8 << 20;
-
-std::optional<std::string> read_last_lines(const fs::path& path, const TokenFiles& secrets) try {
+std::optional<std::string> read_end(const fs::path& path, const TokenFiles& secrets) try {
+    constexpr std::size_t longest_text = 8 << 20;
     if (secrets.contains(path)) return std::nullopt;
-    // A pipe must not make it wait.
-    const Descriptor file = open_file(path, O_RDONLY | O_NONBLOCK);
-    struct stat status {};
-    if (fstat(file.number(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-    // One byte more is read, to see whether the last 8 MiB begin at the start of a line.
-    const bool is_cut = status.st_size > longest_text;
-    const off_t start = is_cut ? status.st_size - longest_text - 1 : 0;
-    if (lseek(file.number(), start, SEEK_SET) < 0) return std::nullopt;
-
-    std::string bytes(static_cast<std::size_t>(status.st_size - start), '\0');
-    std::size_t filled = 0;
-    while (const std::size_t count = read_some(file.number(), bytes.data() + filled, bytes.size() - filled))
-        filled += count;
-    std::string_view text(bytes.data(), filled);
-    if (is_cut) {
-        const std::size_t line_end = text.find('\n');
-        text.remove_prefix(line_end == text.npos ? text.size() : line_end + 1);
-    }
-    return to_valid_utf8(text);
+    return to_valid_utf8(read_last_lines(path, longest_text));
 } catch (const SystemError&) {
     return std::nullopt;
+}
+
+/// Starts that failed stand below the log of the game before them.
+std::string last_start(std::string text) {
+    const std::size_t line_before = text.rfind("\n" + std::string(GameLogFile::start_of_start));
+    if (line_before != text.npos) text.erase(0, line_before + 1);
+    return text;
 }
 
 std::string read_game_logs(const fs::path& game_dir, const TokenFiles& secrets) {
     std::vector<std::string> texts;
     for (const char* name : {"android-runtime.log", "latest.log"}) {
-        if (std::optional<std::string> text = read_last_lines(game_dir / "logs" / name, secrets))
-            texts.push_back(*std::move(text));
+        if (std::optional<std::string> text = read_end(game_dir / "logs" / name, secrets))
+            texts.push_back(last_start(*std::move(text)));
     }
     return join(texts, "\n");
 }
@@ -66,16 +52,17 @@ std::optional<std::string> read_newest_crash_report(const fs::path& game_dir, st
         newest = file;
         newest_time = time;
     }
-    return newest.empty() ? std::nullopt : read_last_lines(newest, secrets);
+    return newest.empty() ? std::nullopt : read_end(newest, secrets);
 }
 
 } // namespace
 
-CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id) {
+CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id, const Clock& clock) {
     const Profile profile = profiles.find_profile(profile_id);
     const fs::path game_dir = profiles.resolve_profile_game_dir(profile);
     const TokenFiles secrets(profiles);
-    const std::uint64_t last_played = parse_number(profile.lastPlayed.value_or("")).value_or(0);
+    std::uint64_t last_played = parse_number(profile.lastPlayed.value_or("")).value_or(0);
+    if (last_played > clock.unix_seconds()) last_played = 0; // the clock was set back since
     return {read_game_logs(game_dir, secrets), read_newest_crash_report(game_dir, last_played, secrets)};
 }
 

@@ -11,12 +11,12 @@
 namespace integrations {
 
 struct CrashLogs {
-    std::string log;                   // the game's logs, one after the other
+    std::string log;                   // the game's logs since the last start, one after the other
     std::optional<std::string> report; // the newest crash report, unless it is from an earlier game
 };
 
 /// Throws "Profil nicht gefunden".
-CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id);
+CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id, const Clock& clock);
 
 /// Both under their headlines, for a helper to read; nothing when there is neither.
 std::optional<std::string> build_upload_log_text(const CrashLogs& logs);

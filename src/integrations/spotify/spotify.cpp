@@ -11,9 +11,8 @@
 namespace integrations {
 namespace {
 
-// In seconds.
-constexpr std::uint64_t between_polls = 5, after_failed_poll = 30, life_of_search = 15;
-constexpr std::uint64_t usual_pause = 60, longest_pause = 86400;
+constexpr std::chrono::seconds between_polls(5), after_failed_poll(30), life_of_search(15);
+constexpr std::uint64_t usual_pause = 60, longest_pause = 86400; // in seconds
 
 constexpr const char* not_signed_in = "Bitte zuerst bei Spotify anmelden.";
 
@@ -50,14 +49,14 @@ json::Value Spotify::handle_core_spotify_request(const bridge::BridgeRequest& re
     if (request.cmd == "spotify-state") return status(stop);
     if (request.cmd == "spotify-logout") return logout();
 
-    if (const std::uint64_t now = clock_.unix_seconds(); now < state_.paused_until) {
-        throw Error("Spotify-Anfragen pausiert: noch " + std::to_string(state_.paused_until - now) +
-                    " Sekunden.");
+    if (const auto pause = state_.paused_until - clock_.steady_now(); pause > pause.zero()) {
+        const auto seconds = std::chrono::ceil<std::chrono::seconds>(pause).count();
+        throw Error("Spotify-Anfragen pausiert: noch " + std::to_string(seconds) + " Sekunden.");
     }
-    const std::string token = spotify_access_token();
-    if (request.cmd == "spotify-search") return search(token, trim(request.query), stop);
-    if (request.cmd == "spotify-devices") return devices(token, stop);
-    if (request.cmd == "spotify-control") return control(token, request, stop);
+    spotify_access_token(); // who isn't signed in hears of that first
+    if (request.cmd == "spotify-search") return search(trim(request.query), stop);
+    if (request.cmd == "spotify-devices") return devices(stop);
+    if (request.cmd == "spotify-control") return control(request, stop);
     throw Error("Unbekannte Spotify-Anfrage.");
 }
 
@@ -120,7 +119,7 @@ void Spotify::run_spotify_login(std::vector<Descriptor> listeners, const OAuthPa
         save_spotify_credentials(credentials);
         drop_from_memory(); // what is known may be another account's
         state_.credentials = credentials;
-        state_.next_poll_at = 0;
+        state_.next_poll_at = {};
     } catch (const Error& error) {
         state_.note = lacks_premium ? note + " " + error.what() : error.what();
     }
@@ -209,12 +208,23 @@ void Spotify::sign_out() {
 std::string Spotify::spotify_access_token() {
     if (!state_.credentials) throw Error(not_signed_in);
     if (state_.credentials->expires > clock_.unix_seconds()) return state_.credentials->access;
+    return renew_access_token();
+}
+
+/// The old refresh token may be spent by it: the new one is kept, in memory until the vault can be written.
+std::string Spotify::renew_access_token() {
+    const std::string spent = state_.credentials->refresh;
     const std::optional<SpotifyCredentials> renewed = service_.refresh(*state_.credentials);
     if (!renewed) {
         sign_out();
         throw Error(spotify_sign_in_expired);
     }
-    save_spotify_credentials(renewed);
+    std::lock_guard lock(forget_mutex_);
+    if (forgotten_) throw Error(not_signed_in);
+    vault_.change_or_keep([spent, renewed](SavedAccounts& saved) {
+        if (saved.spotifyCredentials && saved.spotifyCredentials->refresh == spent)
+            saved.spotifyCredentials = renewed;
+    });
     state_.credentials = renewed;
     return renewed->access;
 }
@@ -222,14 +232,18 @@ std::string Spotify::spotify_access_token() {
 // The player ------------------------------------------------------------------------------------------------
 
 /// Asks the Web API, and heeds an answer that signs the user out or asks for a pause.
-json::Value Spotify::ask(const std::string& token, http::Request request, const char* failure,
-                         std::stop_token stop) {
-    http::Response response = service_.ask(token, std::move(request), failure, std::move(stop));
-    if (response.status() == 401) sign_out();
+json::Value Spotify::ask(const http::Request& request, const char* failure, std::stop_token stop) {
+    http::Response response = service_.ask(spotify_access_token(), request, failure, stop);
+    if (response.status() == 401) {
+        // How long a token lasts is counted by a clock that may have been set since.
+        response = service_.ask(renew_access_token(), request, failure, stop);
+        if (response.status() == 401) sign_out();
+    }
     if (response.status() == 429) {
         const std::uint64_t pause =
             parse_number(response.header("Retry-After").value_or("")).value_or(usual_pause);
-        state_.paused_until = clock_.unix_seconds() + std::clamp<std::uint64_t>(pause, 1, longest_pause);
+        state_.paused_until =
+            clock_.steady_now() + std::chrono::seconds(std::clamp<std::uint64_t>(pause, 1, longest_pause));
     }
     return read_spotify_reply(response);
 }
@@ -238,7 +252,7 @@ json::Value Spotify::ask(const std::string& token, http::Request request, const 
 json::Value Spotify::status(std::stop_token stop) {
     json::Object status;
     if (state_.credentials && !state_.login_pending) {
-        if (clock_.unix_seconds() >= std::max(state_.next_poll_at, state_.paused_until))
+        if (clock_.steady_now() >= std::max(state_.next_poll_at, state_.paused_until))
             poll_player(std::move(stop));
         status = summarize_spotify_player(state_.player);
         status["observedAtMs"] = state_.observed_at_ms;
@@ -251,40 +265,38 @@ json::Value Spotify::status(std::stop_token stop) {
 
 void Spotify::poll_player(std::stop_token stop) {
     try {
-        state_.player = ask(spotify_access_token(), {.url = "/v1/me/player"},
-                            "Spotify-Verbindung unterbrochen.", std::move(stop));
+        state_.player = ask({.url = "/v1/me/player"}, "Spotify-Verbindung unterbrochen.", std::move(stop));
         state_.note = state_.player.is_null() ? "Kein aktives Spotify-Gerät" : "Spotify verbunden";
         state_.observed_at_ms = clock_.unix_seconds() * 1000;
-        state_.next_poll_at = clock_.unix_seconds() + between_polls;
+        state_.next_poll_at = clock_.steady_now() + between_polls;
     } catch (const Error& error) {
         state_.player = nullptr;
         state_.note = error.what();
-        state_.next_poll_at = clock_.unix_seconds() + after_failed_poll;
+        state_.next_poll_at = clock_.steady_now() + after_failed_poll;
     }
 }
 
-json::Value Spotify::search(const std::string& token, std::string_view query, std::stop_token stop) {
+json::Value Spotify::search(std::string_view query, std::stop_token stop) {
     if (character_count(query) < 2 || query.size() > 160) throw Error("Suchbegriff: 2 bis 160 Zeichen.");
-    if (query == state_.search_query && clock_.unix_seconds() < state_.search_at + life_of_search)
+    if (query == state_.search_query && clock_.steady_now() < state_.search_at + life_of_search)
         return state_.search_result;
     const http::Form form{{"q", std::string(query)}, {"type", "track"}, {"limit", "10"}};
-    const json::Value reply = ask(token, {.url = "/v1/search?" + http::write_form(form)},
+    const json::Value reply = ask({.url = "/v1/search?" + http::write_form(form)},
                                   "Spotify-Suche fehlgeschlagen.", std::move(stop));
     state_.search_query = query;
-    state_.search_at = clock_.unix_seconds();
+    state_.search_at = clock_.steady_now();
     return state_.search_result = json::Object{{"items", summarize_spotify_search(reply)}};
 }
 
-json::Value Spotify::devices(const std::string& token, std::stop_token stop) {
-    const json::Value reply = ask(token, {.url = "/v1/me/player/devices"},
+json::Value Spotify::devices(std::stop_token stop) {
+    const json::Value reply = ask({.url = "/v1/me/player/devices"},
                                   "Spotify-Geräte konnten nicht geladen werden.", std::move(stop));
     return json::Object{{"devices", summarize_spotify_devices(reply)}};
 }
 
-json::Value Spotify::control(const std::string& token, const bridge::BridgeRequest& request,
-                             std::stop_token stop) {
-    ask(token, player_request(request), "Spotify-Steuerung fehlgeschlagen.", std::move(stop));
-    state_.next_poll_at = 0;
+json::Value Spotify::control(const bridge::BridgeRequest& request, std::stop_token stop) {
+    ask(player_request(request), "Spotify-Steuerung fehlgeschlagen.", std::move(stop));
+    state_.next_poll_at = {};
     return json::Object{{"ok", true}};
 }
 

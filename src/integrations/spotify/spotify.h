@@ -29,7 +29,8 @@ public:
     void forget();
 
 private:
-    /// Times are Unix seconds.
+    using Time = std::chrono::steady_clock::time_point; // no setting of the clock moves it
+
     struct SpotifyState {
         std::string note; // for the player: how the last sign-in or poll went
         std::optional<SpotifyCredentials> credentials;
@@ -38,22 +39,22 @@ private:
         std::shared_ptr<Outcome<bool>> login_task;
 
         json::Value player;
-        std::uint64_t next_poll_at = 0;
-        std::uint64_t observed_at_ms = 0;
-        std::uint64_t paused_until = 0;
+        std::uint64_t observed_at_ms = 0; // Unix time
+        Time next_poll_at;
+        Time paused_until;
 
         std::string search_query;
         json::Value search_result;
-        std::uint64_t search_at = 0;
+        Time search_at;
     };
 
     // The requests.
     json::Value start_login();
     json::Value status(std::stop_token stop);
     json::Value logout();
-    json::Value search(const std::string& token, std::string_view query, std::stop_token stop);
-    json::Value devices(const std::string& token, std::stop_token stop);
-    json::Value control(const std::string& token, const bridge::BridgeRequest& request, std::stop_token stop);
+    json::Value search(std::string_view query, std::stop_token stop);
+    json::Value devices(std::stop_token stop);
+    json::Value control(const bridge::BridgeRequest& request, std::stop_token stop);
 
     // The sign-in; its task takes a turn only to note the outcome.
     void run_spotify_login(std::vector<Descriptor> listeners, const OAuthPair& pair, std::stop_token stop);
@@ -68,9 +69,9 @@ private:
     void drop_from_memory();
     void sign_out();
     std::string spotify_access_token();
+    std::string renew_access_token();
 
-    json::Value ask(const std::string& token, http::Request request, const char* failure,
-                    std::stop_token stop);
+    json::Value ask(const http::Request& request, const char* failure, std::stop_token stop);
     void poll_player(std::stop_token stop);
 
     Vault& vault_;

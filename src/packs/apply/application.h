@@ -42,7 +42,8 @@ using LaunchAnswers = std::shared_ptr<Platforms>;
 /// Doesn't wait and changes nothing: the asking is a task of its own.
 LaunchAnswers ask_before_launch(const Context& context, const Profile& profile);
 /// Migrates old mod lists, then applies each pack that wants it to this profile. Where all is in place,
-/// nothing is written. The caller holds no turn.
+/// nothing is written. A pack whose records are damaged is passed over, with a line on standard error. The
+/// caller holds no turn.
 void apply_prepared_packs_on_launch(const Context& context, const std::string& profile_id,
                                     const LaunchAnswers& answers, std::stop_token stop);
 

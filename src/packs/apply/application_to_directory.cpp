@@ -26,6 +26,10 @@ struct DirectoryNarrator final : Narrator {
         notes.push_back(entry.name + ": keine passende Version, übersprungen");
     }
 
+    void missing(const PackMod& entry, const std::string& title) override {
+        notes.push_back(title + ": keine passende Version, " + entry.name + " wird ohne übernommen");
+    }
+
     std::string text_of(Fault fault, const std::string& subject) const override {
         switch (fault) {
         case Fault::invalid_template:
@@ -39,16 +43,11 @@ struct DirectoryNarrator final : Narrator {
     }
 };
 
-fs::path write(const Context& context, const OpenPack& pack, const ProfileApplyPlan& plan,
-               const std::stop_token& stop) {
-    std::vector<ProfileApplyPlan> plans = {plan};
-    // The directory's own plan has the outfits too.
-    if (!is_same_folder(plan.game, context.settings.resolve_game_dir())) {
-        if (const auto outfits = plan_shared_outfits(context, pack, {}, stop)) plans.push_back(*outfits);
-    }
-    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs_of(plans), stop);
-    if (plans.size() > 1) may_change_shared_outfits(context, {}); // throws while a game runs
-    return apply_pack_files_to_profiles(context, pack.folder, plans, stop);
+/// The directory's own plan has the outfits too, when it is the main one.
+std::optional<ProfileApplyPlan> plan_outfits_beside(const Context& context, const OpenPack& pack,
+                                                    const fs::path& game_dir, const std::stop_token& stop) {
+    if (is_same_folder(game_dir, context.settings.resolve_game_dir())) return std::nullopt;
+    return plan_shared_outfits(context, pack, {}, stop);
 }
 
 } // namespace
@@ -67,17 +66,37 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     Platforms platforms(context.content);
     ContentPlanner planner(context, pack, platforms);
     DirectoryNarrator narrator;
-    ProfileApplyPlan plan = begin_plan(game_dir, ownership_file(game_dir, pack_id));
-    plan.files = planner.plan(game_dir, game, narrator, is_preview, stop).files;
-    narrator.add(plan_pack_data_entries(context, pack.folder, pack.folder.load_data_manifest().entries, game,
-                                        plan, stop));
-    narrator.add(leave_changed_templates(context, planner.entries(), plan, stop));
-    check_profile_targets(context, plan, stop);
+    const ContentPlan content = planner.plan(game_dir, game, narrator, is_preview, stop);
+    const CannotMerge refuse = refuse_to_merge(pack.folder, to_valid_utf8(game_dir.native()), game);
+    const auto complete_plan = [&] {
+        ProfileApplyPlan plan = begin_plan(pack.folder, game_dir, ownership_file(game_dir, pack_id));
+        plan.files = content.files_for(plan);
+        narrator.add(plan_pack_data_entries(context, pack.folder, pack.folder.load_data_manifest().entries,
+                                            game, plan, refuse, stop));
+        narrator.add(leave_changed_templates(context, planner.entries(), plan, stop));
+        check_profile_targets(context, plan, stop);
+        return plan;
+    };
+    if (is_preview) {
+        complete_plan();
+        narrator.notes.emplace_back(
+            "Vorschau: Projektdownloads und deren Dateikonflikte werden beim Anwenden abschließend geprüft.");
+        return join(narrator.notes, "\n");
+    }
 
-    narrator.notes.push_back(
-        is_preview
-            ? "Vorschau: Projektdownloads und deren Dateikonflikte werden beim Anwenden abschließend geprüft."
-            : "Angewendet. Sicherung: " + to_valid_utf8(write(context, pack, plan, stop).native()));
+    // Only now is anybody kept waiting, and from now on nobody else changes the directories.
+    std::vector<fs::path> game_dirs = {game_dir};
+    const auto outfits = plan_outfits_beside(context, pack, game_dir, stop);
+    if (outfits) game_dirs.push_back(outfits->game);
+    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
+    const PackLinksLock links = context.store.lock_links(pack_id, stop);
+    context.store.find(pack_id); // nobody could undo what a deleted pack has written
+    std::vector<ProfileApplyPlan> plans = {complete_plan()};
+    if (outfits) {
+        if (const auto again = plan_outfits_beside(context, pack, game_dir, stop)) plans.push_back(*again);
+    }
+    const fs::path backup = apply_pack_files_to_profiles(context, pack.folder, plans, stop);
+    narrator.notes.push_back("Angewendet. Sicherung: " + to_valid_utf8(backup.native()));
     return join(narrator.notes, "\n");
 }
 

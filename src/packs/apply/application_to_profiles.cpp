@@ -11,6 +11,8 @@
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
 
+#include <iostream>
+
 namespace fs = std::filesystem;
 
 namespace packs {
@@ -35,29 +37,22 @@ public:
             throw Error("Das Pack ist gespeichert. Zum Anwenden mindestens ein Profil verknüpfen.");
         total_ = (2 * planner_.entries().size() + 2) * profile_ids.size() + 1;
         tell(0, "Vorbereiten");
-        for (const std::string& id : profile_ids) plan_for(linked_profile(id), stop);
-        outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
-
-        const auto changes = [&](const ProfileApplyPlan& plan) {
-            return changes_anything(context_, plan, stop);
-        };
-        if (launched_id_ && std::ranges::none_of(all_plans(), changes)) return {};
-
-        tell(total_ - 1, "Sichern und anwenden");
-        const fs::path backup = write(stop);
+        for (const std::string& id : profile_ids) plan_content(linked_profile(id), stop);
+        const std::optional<fs::path> backup = plan_the_rest_and_write(stop);
+        if (!backup) return {};
         tell(total_, "Abgeschlossen");
         return "Pack auf " + std::to_string(profile_ids.size()) + " Profil(e) angewendet. " +
                std::to_string(resolved_) + " Kataloginhalte aufgelöst; " + std::to_string(unavailable_) +
-               " nicht verfügbar. Sicherung: " + to_valid_utf8(backup.native()) +
-               (report_.empty() ? "" : "\nDateibericht:\n" + join(report_, "\n"));
+               " nicht verfügbar. Sicherung: " + to_valid_utf8(backup->native()) + report();
     }
 
 private:
     struct Planned {
-        std::string profile_id;
-        Game game;
-        ProfileApplyPlan plan;
-        std::vector<ownership::ContentIndexEntry> origins;
+        Profile profile;
+        fs::path game_dir;
+        ContentPlan content;
+        std::size_t notes; // which of notes_ are this profile's
+        ProfileApplyPlan plan = {};
     };
 
     Profile linked_profile(const std::string& id) const {
@@ -66,23 +61,33 @@ private:
         return *profiles.find(id);
     }
 
-    void plan_for(const Profile& profile, const std::stop_token& stop) {
+    void plan_content(const Profile& profile, const std::stop_token& stop) {
         profile_ = profile;
+        notes_.emplace_back();
         const fs::path game_dir = context_.profiles.resolve_profile_game_dir(profile);
         ContentPlan content = planner_.plan(game_dir, game_of(profile), *this, false, stop);
         if (!launched_id_ && context_.games.is_running_or_starting(profile.id)) fail_playing(profile.name);
-
-        ProfileApplyPlan plan = begin_plan(game_dir, ownership_file(game_dir, pack_.record.id));
-        plan.files = std::move(content.files);
         tell(completed_++, "Dateien vorbereiten", profile.name);
-        add_to_report(plan_pack_data_for_profile(context_, pack_.folder, game_of(profile), plan, stop));
-        add_to_report(leave_changed_templates(context_, planner_.entries(), plan, stop));
-        check_profile_targets(context_, plan, stop);
 
         // A directory has one ownership file, so of profiles that share it the last one counts.
         std::erase_if(planned_,
-                      [&](const Planned& other) { return is_same_folder(other.plan.game, game_dir); });
-        planned_.push_back({profile.id, game_of(profile), std::move(plan), std::move(content.origins)});
+                      [&](const Planned& other) { return is_same_folder(other.game_dir, game_dir); });
+        planned_.push_back({profile, game_dir, std::move(content), notes_.size() - 1});
+    }
+
+    /// For what lies in the directory now, so its turn has to be held.
+    void plan_data(Planned& planned, const std::stop_token& stop) {
+        ProfileApplyPlan& plan = planned.plan;
+        plan = begin_plan(pack_.folder, planned.game_dir, ownership_file(planned.game_dir, pack_.record.id));
+        plan.files = planned.content.files_for(plan);
+        Notes& notes = notes_[planned.notes];
+        const Game game = game_of(planned.profile);
+        const CannotMerge cannot_merge = launched_id_
+                                             ? keep_unmerged(context_, pack_.folder)
+                                             : refuse_to_merge(pack_.folder, planned.profile.name, game);
+        add(notes, plan_pack_data_for_profile(context_, pack_.folder, game, plan, cannot_merge, stop));
+        add(notes, leave_changed_templates(context_, planner_.entries(), plan, stop));
+        check_profile_targets(context_, plan, stop);
     }
 
     std::vector<ProfileApplyPlan> all_plans() const {
@@ -92,23 +97,36 @@ private:
         return plans;
     }
 
-    /// The turns are taken only now, so that no launch waits for the downloads.
-    /// Much may have happened meanwhile.
-    fs::path write(const std::stop_token& stop) {
-        name_origins(stop);
-        const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs_of(all_plans()), stop);
-        for (const Planned& planned : planned_) {
-            const Profile profile = linked_profile(planned.profile_id);
-            if (game_of(profile) != planned.game ||
-                !is_same_folder(context_.profiles.resolve_profile_game_dir(profile), planned.plan.game))
-                throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
-            if (const auto name = find_playing_in(context_, {planned.plan.game}, launched_id_))
-                fail_playing(*name);
-        }
-        if (outfits_ && !may_change_shared_outfits(context_, launched_id_)) outfits_.reset();
+    /// The turns are taken only now, so that no launch waits for the downloads. Much may have happened
+    /// meanwhile. Gives the backup; nothing when a launch finds all in place.
+    std::optional<fs::path> plan_the_rest_and_write(const std::stop_token& stop) {
+        std::vector<fs::path> game_dirs;
+        for (const Planned& planned : planned_) game_dirs.push_back(planned.game_dir);
+        const std::optional<ProfileApplyPlan> outfits =
+            plan_shared_outfits(context_, pack_, launched_id_, stop);
+        const bool has_outfits = outfits && (!launched_id_ || changes_anything(context_, *outfits, stop));
+        if (has_outfits) game_dirs.push_back(outfits->game);
 
-        const fs::path backup = apply_pack_files_to_profiles(context_, pack_.folder, all_plans(), stop);
-        std::ranges::sort(planned_, {}, &Planned::profile_id);
+        const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
+        const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
+        if (!is_still_linked()) {
+            if (launched_id_) return std::nullopt;
+            throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
+        }
+        for (const Planned& planned : planned_) check_profile(planned);
+        for (Planned& planned : planned_) plan_data(planned, stop);
+        if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
+
+        const std::vector<ProfileApplyPlan> plans = all_plans();
+        const auto changes = [&](const ProfileApplyPlan& plan) {
+            return changes_anything(context_, plan, stop);
+        };
+        if (launched_id_ && std::ranges::none_of(plans, changes)) return std::nullopt;
+
+        tell(total_ - 1, "Sichern und anwenden");
+        name_origins(stop);
+        const fs::path backup = apply_pack_files_to_profiles(context_, pack_.folder, plans, stop);
+        std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
         for (const Planned& planned : planned_) record_origins(planned);
         return backup;
     }
@@ -117,30 +135,53 @@ private:
     void name_origins(const std::stop_token& stop) {
         std::set<content::ProjectKey> projects;
         for (const Planned& planned : planned_) {
-            for (const auto& file : planned.origins)
+            for (const auto& file : planned.content.origins)
                 projects.emplace(file.source, file.projectId);
         }
         const auto titles = context_.content.lookup.titles_of(projects, stop);
         for (Planned& planned : planned_) {
-            for (auto& file : planned.origins) {
+            for (auto& file : planned.content.origins) {
                 if (const auto title = titles.find({file.source, file.projectId}); title != titles.end())
                     file.title = title->second;
             }
         }
     }
 
+    bool is_still_linked() const {
+        const std::vector<SyncPack> packs = context_.store.list();
+        const auto pack = std::ranges::find(packs, pack_.record.id, &SyncPack::id);
+        return pack != packs.end() && std::ranges::all_of(planned_, [&](const Planned& planned) {
+                   return pack->links(planned.profile.id);
+               });
+    }
+
+    void check_profile(const Planned& planned) const {
+        const Profile profile = linked_profile(planned.profile.id);
+        if (game_of(profile) != game_of(planned.profile) ||
+            !is_same_folder(context_.profiles.resolve_profile_game_dir(profile), planned.game_dir))
+            throw Error("Profil " + profile.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
+        if (const auto name = find_playing_in(context_, {planned.game_dir}, launched_id_))
+            fail_playing(*name);
+    }
+
     void record_origins(const Planned& planned) {
-        if (planned.origins.empty()) return;
+        if (planned.content.origins.empty()) return;
         try {
-            ownership::ContentIndex(planned.plan.game, context_.base.clock, context_.base.log)
-                .record_content_index_entries(planned.origins);
+            ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
+                .record_content_index_entries(planned.content.origins);
         } catch (const Error& error) {
-            report_.push_back("Katalogzuordnung für Profil " + planned.profile_id +
-                              " konnte nicht gespeichert werden: " + error.what());
+            notes_.emplace_back().push_back("Katalogzuordnung für Profil " + planned.profile.id +
+                                            " konnte nicht gespeichert werden: " + error.what());
         }
     }
 
-    void add_to_report(const Notes& notes) { report_.insert(report_.end(), notes.begin(), notes.end()); }
+    static void add(Notes& notes, const Notes& more) { notes.insert(notes.end(), more.begin(), more.end()); }
+
+    std::string report() const {
+        Notes all;
+        for (const Notes& notes : notes_) add(all, notes);
+        return all.empty() ? "" : "\nDateibericht:\n" + join(all, "\n");
+    }
 
     void tell(std::uint64_t completed, const std::string& phase, const std::string& item = "") const {
         if (launched_id_) return;
@@ -158,21 +199,27 @@ private:
     }
 
     void pinned(const std::string& project_name, const std::string& version_id) override {
-        report_.push_back(in_profile(project_name) + ": Version " + version_id +
-                          " durch feste Abhängigkeitsvorgabe gewählt");
+        notes_.back().push_back(in_profile(project_name) + ": Version " + version_id +
+                                " durch feste Abhängigkeitsvorgabe gewählt");
     }
 
     void found(const PackMod& entry, const PackVersionChoice& choice) override {
-        if (choice.name != entry.name) report_.push_back(in_profile(entry.name) + " → " + choice.name);
+        if (choice.name != entry.name) notes_.back().push_back(in_profile(entry.name) + " → " + choice.name);
         ++resolved_;
         tell(completed_ - 1, "Dateien und Abhängigkeiten laden", entry.name);
     }
 
     void unavailable(const PackMod& entry) override {
         ++unavailable_;
-        report_.push_back("NICHT VERFÜGBAR: " + in_profile(entry.name) +
-                          " — keine Veröffentlichung für Minecraft " + describe(game_of(profile_)) +
-                          " gefunden. Unter Pack-Inhalt eine passende Alternative zuordnen.");
+        notes_.back().push_back("NICHT VERFÜGBAR: " + in_profile(entry.name) +
+                                " — keine Veröffentlichung für Minecraft " + describe(game_of(profile_)) +
+                                " gefunden. Unter Pack-Inhalt eine passende Alternative zuordnen.");
+    }
+
+    void missing(const PackMod& entry, const std::string& title) override {
+        notes_.back().push_back("NICHT VERFÜGBAR: " + in_profile(title) +
+                                " — keine Veröffentlichung für Minecraft " + describe(game_of(profile_)) +
+                                " gefunden. " + entry.name + " wird ohne diese Abhängigkeit übernommen.");
     }
 
     std::string text_of(Fault fault, const std::string& subject) const override {
@@ -191,23 +238,20 @@ private:
 
     std::string text_of_failure(const std::string& entry_name, const std::string& step,
                                 const std::string& cause) const override {
-        return "Pack konnte nicht angewendet werden.\nPack: " + pack_.record.name +
-               "\nProfil: " + profile_.name + "\nZiel: Minecraft " + describe(game_of(profile_)) +
-               "\nPack-Eintrag: " + entry_name + "\nSchritt: " + step + "\n\n" + cause +
-               "\n\nStatus: Die Vorbereitung wurde abgebrochen. Es wurden noch keine Profildateien "
-               "verändert.";
+        return format_preparation_failure(pack_.record.name, profile_.name, game_of(profile_), entry_name,
+                                          step, cause);
     }
 
     const Context& context_;
     const OpenPack& pack_;
     const std::optional<std::string> launched_id_;
     ContentPlanner planner_;
-    Profile profile_; // whose plan is being made
+    Profile profile_; // whose content is being planned
     std::vector<Planned> planned_;
     std::optional<ProfileApplyPlan> outfits_;
     std::uint64_t completed_ = 0, total_ = 0; // steps
     std::uint32_t resolved_ = 0, unavailable_ = 0;
-    Notes report_;
+    std::vector<Notes> notes_; // of each profile
 };
 
 std::string outcome_text(const WorkAhead<Choice>& choices, std::size_t index, const std::stop_token& stop) {
@@ -224,7 +268,7 @@ std::string outcome_text(const WorkAhead<Choice>& choices, std::size_t index, co
 std::optional<std::vector<PackMod>> entries_at_launch(const Context& context, const SyncPack& pack,
                                                       const std::string& profile_id) {
     if (!pack.links(profile_id)) return std::nullopt;
-    PreparedPack prepared = context.store.folder_of(pack.id).load_prepared_pack();
+    PreparedPack prepared = context.store.folder_of(pack).load_prepared_pack();
     return prepared.applyOnLaunch ? std::optional(std::move(prepared.mods)) : std::nullopt;
 }
 
@@ -263,8 +307,10 @@ LaunchAnswers ask_before_launch(const Context& context, const Profile& profile) 
     // Whatever fails here is met again by the application, which tells it.
     pass_over_errors([&] {
         for (const SyncPack& pack : context.store.list()) {
-            if (const auto more = entries_at_launch(context, pack, profile.id))
-                entries.insert(entries.end(), more->begin(), more->end());
+            pass_over_errors([&] {
+                if (const auto more = entries_at_launch(context, pack, profile.id))
+                    entries.insert(entries.end(), more->begin(), more->end());
+            });
         }
     });
     if (entries.empty()) return answers;
@@ -281,11 +327,15 @@ void apply_prepared_packs_on_launch(const Context& context, const std::string& p
                                     const LaunchAnswers& answers, std::stop_token stop) {
     migrate_legacy_mod_lists(context, stop);
     for (const SyncPack& listed : context.store.list()) {
-        if (!entries_at_launch(context, listed, profile_id)) continue;
-        // While the lock is awaited, the pack may be deleted, unlinked or switched off.
-        const std::optional<OpenPack> pack = context.store.open_if_listed(listed.id, stop);
-        if (pack && entries_at_launch(context, pack->record, profile_id))
-            Application(context, *pack, *answers, profile_id).run({profile_id}, stop);
+        try {
+            if (!entries_at_launch(context, listed, profile_id)) continue;
+            // While the lock is awaited, the pack may be deleted, unlinked or switched off.
+            const std::optional<OpenPack> pack = context.store.open_if_listed(listed.id, stop);
+            if (pack && entries_at_launch(context, pack->record, profile_id))
+                Application(context, *pack, *answers, profile_id).run({profile_id}, stop);
+        } catch (const DamagedPack& error) {
+            std::cerr << "[Torvane] " + std::string(error.what()) + "\n";
+        }
     }
 }
 

@@ -2,8 +2,9 @@
 #include "packs/commands.h"
 
 #include "packs/apply/application.h"
+#include "packs/apply/backup.h"
 #include "packs/apply/data_plan.h"
-#include "packs/apply/transaction.h"
+#include "packs/apply/undo.h"
 
 namespace packs {
 
@@ -34,8 +35,7 @@ void add_apply_commands(Commands& commands, const Context& context) {
 
     add_pack_command(commands, "restore_prepared_backup", {"packId", "backupId"},
                      [&](std::stop_token stop, Text packId, Text backupId) {
-                         restore_prepared_backup(context, packId, backupId, stop);
-                         return std::string("Anwendung vollständig zurückgenommen");
+                         return restore_prepared_backup(context, packId, backupId, stop);
                      });
 }
 

@@ -1,6 +1,8 @@
 #include "packs/apply/content_plan.h"
 
 #include "content/room.h"
+#include "core/files/folders.h"
+#include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "modpacks/forgified_api.h"
 #include "packs/data/data_paths.h"
@@ -11,7 +13,6 @@ namespace packs {
 namespace {
 
 using Fault = Narrator::Fault;
-using FetchedFiles = std::vector<FetchedPackFile>;
 
 template <class Body>
 auto as_step(const Narrator& narrator, const std::string& entry_name, const std::string& step, Body body) {
@@ -28,33 +29,59 @@ public:
     explicit Gathering(const Narrator& narrator) : narrator_(narrator) {}
 
     void add_template(const PackMod& entry) {
-        plan.files[entry.template_path()] = by_lower_path_[to_lower_ascii(entry.template_path())] =
+        plan_.files[entry.template_path()] = by_lower_path_[to_lower_ascii(entry.template_path())] =
             entry.hash;
     }
 
-    void add(const PackMod& entry, const std::string& source, const FetchedPackFile& file) {
-        const std::string project = source + ":" + file.project_id;
-        if (versions_.emplace(project, file.version_id).first->second != file.version_id)
-            throw Error(narrator_.text_of(Fault::two_versions, project));
-        check_content_entry_path(file.file_name);
-        const std::string path = content_type_folder(entry.contentType) + "/" + file.file_name;
-        if (by_lower_path_.emplace(to_lower_ascii(path), file.hash).first->second != file.hash)
-            throw Error(narrator_.text_of(Fault::two_files, path));
-        plan.files[path] = file.hash;
-        if (!entry.legacy)
-            plan.origins.push_back({file.file_name,
-                                    content_type_folder(entry.contentType),
-                                    source,
-                                    file.project_id,
-                                    file.title,
-                                    {},
-                                    {},
-                                    entry.contentType});
+    void add(const PackMod& entry, const std::vector<FetchedPackFile>& files) {
+        for (const FetchedPackFile& file : files)
+            file.content_type == entry.contentType ? add(file) : beside_.push_back(file);
     }
 
-    ContentPlan plan;
+    /// For an entry that has no release any more.
+    void add_last(const std::vector<FetchedPackFile>& files) {
+        last_.insert(last_.end(), files.begin(), files.end());
+    }
+
+    ContentPlan finish() {
+        // What mods there are is decided by the entries for mods.
+        for (const FetchedPackFile& file : beside_) {
+            if (!versions_.contains(file.project())) add(file);
+        }
+        for (const FetchedPackFile& file : last_) {
+            if (!versions_.contains(file.project()) &&
+                !by_lower_path_.contains(to_lower_ascii(path_of(file))))
+                plan_.last_files[path_of(file)] = file.hash;
+        }
+        return std::move(plan_);
+    }
 
 private:
+    static std::string path_of(const FetchedPackFile& file) {
+        return content_type_folder(file.content_type) + "/" + file.file_name;
+    }
+
+    void add(const FetchedPackFile& file) {
+        if (versions_.emplace(file.project(), file.version_id).first->second != file.version_id)
+            throw Error(narrator_.text_of(Fault::two_versions, file.project()));
+        check_content_entry_path(file.file_name);
+        const std::string path = path_of(file);
+        if (by_lower_path_.emplace(to_lower_ascii(path), file.hash).first->second != file.hash)
+            throw Error(narrator_.text_of(Fault::two_files, path));
+        plan_.files[path] = file.hash;
+        if (file.source != "legacy")
+            plan_.origins.push_back({file.file_name,
+                                     content_type_folder(file.content_type),
+                                     file.source,
+                                     file.project_id,
+                                     file.title,
+                                     {},
+                                     {},
+                                     file.content_type});
+    }
+
+    ContentPlan plan_;
+    std::vector<FetchedPackFile> beside_, last_;
     const Narrator& narrator_;
     std::map<std::string, std::string> versions_; // by project
     PackFileHashes by_lower_path_;
@@ -62,9 +89,21 @@ private:
 
 } // namespace
 
+PackFileHashes ContentPlan::files_for(const ProfileApplyPlan& plan) const {
+    PackFileHashes all = files;
+    for (const auto& [path, hash] : last_files) {
+        const auto placed = plan.recorded.find(path);
+        if (placed != plan.recorded.end() && placed->second == hash &&
+            path_exists(plan.game / path, Links::followed))
+            all[path] = hash;
+    }
+    return all;
+}
+
 ContentPlanner::ContentPlanner(const Context& context, const OpenPack& pack, Platforms& platforms)
     : context_(context), pack_(pack), entries_(pack.folder.load_prepared_pack().mods), platforms_(platforms),
-      downloads_(context, pack.folder) {}
+      downloads_(context, pack.folder), chosen_file_(pack.folder.path / "chosen.json"),
+      chosen_(read_json_if_whole<Chosen>(chosen_file_).value_or(Chosen())) {}
 
 ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Narrator& narrator,
                                  bool is_preview, std::stop_token stop) {
@@ -73,15 +112,17 @@ ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Nar
     const PinnedVersions pinned = settle_dependencies(choices, target, narrator, stop);
 
     const Fetching fetching{platforms_, downloads_, game_dir, target, pinned};
-    const WorkAhead<FetchedFiles> fetched(
+    const WorkAhead<EntryFiles> fetched(
         entries_.size(), context_.content.access.write_concurrency_limit(16),
         [&](std::size_t index, std::stop_token inner) {
             const Choice choice = choices.take(index, inner);
             return choice && !is_preview ? fetch_entry_files(fetching, entries_[index], *choice, inner)
-                                         : FetchedFiles();
+                                         : EntryFiles();
         });
 
     Gathering gathering(narrator);
+    std::map<std::string, std::vector<FetchedPackFile>>& last = chosen_[describe(game)];
+    std::map<std::string, std::vector<FetchedPackFile>> chosen;
     for (std::size_t index = 0; index < entries_.size(); ++index) {
         const PackMod& entry = entries_[index];
         narrator.next_entry(entry);
@@ -91,17 +132,21 @@ ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Nar
             gathering.add_template(entry);
         } else if (const Choice choice = take_choice(choices, index, narrator, stop)) {
             narrator.found(entry, *choice);
-            const FetchedFiles files =
-                as_step(narrator, entry.name, "Abhängigkeiten prüfen und Dateien laden",
-                        [&] { return fetched.take(index, stop); });
-            for (const FetchedPackFile& file : files) gathering.add(entry, choice->source, file);
+            const EntryFiles found = as_step(narrator, entry.name, "Abhängigkeiten prüfen und Dateien laden",
+                                             [&] { return fetched.take(index, stop); });
+            for (const std::string& title : found.missing) narrator.missing(entry, title);
+            gathering.add(entry, found.files);
+            chosen[entry.key] = found.files;
         } else if (entry.required) {
             throw Error(narrator.text_of(Fault::required_unavailable, entry.name));
         } else {
             narrator.unavailable(entry);
+            if (last.contains(entry.key)) gathering.add_last(chosen[entry.key] = last[entry.key]);
         }
     }
-    return std::move(gathering.plan);
+    if (!is_preview && std::exchange(last, chosen) != chosen)
+        pass_over_errors([&] { write_json_atomic(chosen_file_, chosen_); });
+    return gathering.finish();
 }
 
 PinnedVersions ContentPlanner::settle_dependencies(const WorkAhead<Choice>& choices, const Target& target,

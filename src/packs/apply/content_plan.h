@@ -30,6 +30,8 @@ public:
     virtual void pinned(const std::string& /*project_name*/, const std::string& /*version_id*/) {}
     virtual void found(const PackMod& entry, const PackVersionChoice& choice) = 0;
     virtual void unavailable(const PackMod& entry) = 0;
+    /// The entry comes without this project, which it requires.
+    virtual void missing(const PackMod& entry, const std::string& title) = 0;
 
     virtual std::string text_of(Fault fault, const std::string& subject) const = 0;
     /// For a step that needs the web.
@@ -41,7 +43,12 @@ public:
 
 struct ContentPlan {
     PackFileHashes files;
+    /// Of entries that have no release any more. What the pack has placed of these stays.
+    PackFileHashes last_files;
     std::vector<ownership::ContentIndexEntry> origins; // for the content index
+
+    /// All files for a directory, as its plan was begun.
+    PackFileHashes files_for(const ProfileApplyPlan& plan) const;
 };
 
 /// Serves all directories of one application, so that nothing is asked for or fetched twice.
@@ -62,11 +69,16 @@ private:
                        const std::stop_token& stop) const;
     void check_template(const PackMod& entry, const Narrator& narrator, const std::stop_token& stop) const;
 
+    /// By game and entry: the files that were planned last, in chosen.json in the pack's folder.
+    using Chosen = std::map<std::string, std::map<std::string, std::vector<FetchedPackFile>>>;
+
     const Context& context_;
     const OpenPack& pack_;
     const std::vector<PackMod> entries_;
     Platforms& platforms_;
     Downloads downloads_;
+    const std::filesystem::path chosen_file_;
+    Chosen chosen_;
 };
 
 } // namespace packs

@@ -3,6 +3,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "packs/apply/transaction.h"
+#include "packs/compare/category_scan.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/data/data_validation.h"
@@ -20,14 +21,52 @@ namespace {
 
 std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
 
+/// The pack's worlds that the directory has already. Regions and players of two worlds don't fit together: so
+/// one stays as it is, or goes whole.
+struct PresentWorlds {
+    std::set<std::string> kept;
+    PackFileHashes replaced; // all their files
+};
+
+PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry>& entries,
+                             const fs::path& game_dir, const CannotMerge& cannot_merge,
+                             const std::stop_token& stop) {
+    std::map<std::string, bool> keeps;
+    for (const DataEntry& entry : entries) {
+        const std::string world = world_of(entry.path);
+        if (world.empty() || !path_exists(game_dir / world, Links::followed)) continue;
+        bool& kept = keeps.emplace(world, true).first->second;
+        kept = kept && entry.strategy == "keep";
+    }
+    PresentWorlds worlds;
+    for (const auto& [world, kept] : keeps) {
+        try {
+            if (!kept) {
+                TargetStates files;
+                for (const FolderEntry& file :
+                     list_files_recursive(game_dir / world, Unreadable::refused, stop).files)
+                    files.emplace(world + file.name, std::nullopt);
+                for (const auto& [path, hash] : states_of(context, game_dir, files, stop))
+                    worlds.replaced[path] = hash.value_or("");
+                continue;
+            }
+        } catch (const Error& error) {
+            cannot_merge(world, error.what());
+        }
+        worlds.kept.insert(world);
+    }
+    return worlds;
+}
+
 struct Decision {
     std::optional<std::string> replaced; // the hash of the file that is there
     std::optional<std::string> placed;   // nothing: that file stays
     std::string note;
+    std::optional<std::string> cannot_merge = {}; // why
 };
 
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
-                const fs::path& game_dir, const std::stop_token& stop) {
+                const fs::path& game_dir, const PresentWorlds& worlds, const std::stop_token& stop) {
     const fs::path target = game_dir / entry.path, stored = store.path_of(entry.hash);
     context.base.folders.ensure_path_not_linked(target);
     if (const Digests found = digest_capped(context.base.digests, stored, stop);
@@ -39,26 +78,36 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
         bytes = validate_pack_data_file(entry.path, read_file_capped(stored, largest_file));
 
     const bool exists = path_exists(target, Links::followed);
-    if (exists && entry.strategy == "keep") return {{}, {}, kept_note(entry.path)};
+    const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
+    if (worlds.kept.contains(world) || (exists && strategy == "keep")) return {{}, {}, kept_note(entry.path)};
 
     const bool is_options = entry.path == "options.txt",
                same_version = entry.gameVersion == game.game_version;
     const bool fits_options = exists && is_options && !same_version;
+    const bool merges = exists && (strategy == "merge" || fits_options), is_looked_into = bytes.has_value();
     Decision decision;
-    if (exists && (entry.strategy == "merge" || fits_options)) {
+    if (merges || (exists && is_looked_into)) {
         const std::string current = read_file_capped(target, largest_file);
         decision.replaced = sha256_hex(current);
-        bytes = is_options ? merge_options(current, *bytes, same_version)
-                           : merge_json(entry.path, current,
-                                        bytes ? *bytes : read_file_capped(stored, largest_file));
+        if (!bytes) bytes = read_file_capped(stored, largest_file);
+        try {
+            if (merges)
+                bytes = is_options ? merge_options(current, *bytes, same_version)
+                                   : merge_json(entry.path, current, *bytes);
+        } catch (const Error& error) {
+            return {{}, {}, kept_note(entry.path), error.what()};
+        }
+        if (is_looked_into && entry.path.ends_with(".json"))
+            bytes = with_settings_of_installation(current, *bytes);
+        if (says_the_same(entry.path, current, *bytes)) decision.placed = decision.replaced;
     } else if (exists) {
         decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
     }
-    decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
+    if (!decision.placed) decision.placed = bytes ? store.add_bytes(*bytes, stop).sha256 : entry.hash;
     decision.note = entry.path + ": " +
                     (fits_options ? "bekannte Zieloptionen zusammenführen (Zielversion bleibt erhalten)"
-                     : entry.strategy == "merge" ? "zusammenführen"
-                                                 : "übernehmen");
+                     : strategy == "merge" ? "zusammenführen"
+                                           : "übernehmen");
     return decision;
 }
 
@@ -69,16 +118,31 @@ bool is_data_path(const std::string& path) {
 
 bool is_outfits(const DataEntry& entry) { return entry.category == "outfits"; }
 
+bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
+    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
+        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
+        if (launched_id) return false;
+        throw Error("Für gemeinsame Outfits bitte alle laufenden Minecraft-Profile beenden");
+    }
+    return true;
+}
+
 } // namespace
 
 Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
-                             std::stop_token stop) {
+                             const CannotMerge& cannot_merge, std::stop_token stop) {
+    // Data that has left the pack stays, as the player's; what is still in it is taken over again below.
+    std::erase_if(plan.owned, [&](const auto& owned) {
+        return is_data_path(owned.first) && !plan.files.contains(owned.first);
+    });
     std::set<std::string> claimed;
     for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
+    const PresentWorlds worlds = look_at_worlds(context, entries, plan.game, cannot_merge, stop);
+    for (const auto& [path, hash] : worlds.replaced) plan.owned[path] = hash;
     const WorkAhead<Decision> decisions(
         entries.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
-            return decide(context, folder.files, entries[index], game, plan.game, inner);
+            return decide(context, folder.files, entries[index], game, plan.game, worlds, inner);
         });
 
     Notes notes;
@@ -93,6 +157,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
         if (!claimed.insert(to_lower_ascii(entry.path)).second)
             throw Error("Mehrere Packquellen beanspruchen " + entry.path);
         const Decision decision = decisions.take(index, stop);
+        if (decision.cannot_merge) cannot_merge(entry.path, *decision.cannot_merge);
         if (decision.replaced) plan.owned[entry.path] = *decision.replaced;
         if (decision.placed)
             plan.files[entry.path] = *decision.placed;
@@ -104,14 +169,11 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
 }
 
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, std::stop_token stop) {
+                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
     std::erase_if(entries, is_outfits);
-    // What is still in the pack is taken over again below.
-    std::erase_if(plan.owned, [&](const auto& owned) {
-        return is_data_path(owned.first) && !plan.files.contains(owned.first);
-    });
-    return plan_pack_data_entries(context, folder, entries, game, plan, std::move(stop));
+    return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 
 Notes leave_changed_templates(const Context& context, const std::vector<PackMod>& entries,
@@ -134,13 +196,28 @@ Notes leave_changed_templates(const Context& context, const std::vector<PackMod>
     return notes;
 }
 
-bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
-    for (const Profile& profile : context.profiles.load_profile_store().profiles) {
-        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
-        if (launched_id) return false;
-        throw Error("Für gemeinsame Outfits bitte alle laufenden Minecraft-Profile beenden");
-    }
-    return true;
+std::string format_preparation_failure(const std::string& pack_name, const std::string& profile_name,
+                                       const Game& game, const std::string& entry_name,
+                                       const std::string& step, const std::string& cause) {
+    return "Pack konnte nicht angewendet werden.\nPack: " + pack_name + "\nProfil: " + profile_name +
+           "\nZiel: Minecraft " + describe(game) + "\nPack-Eintrag: " + entry_name + "\nSchritt: " + step +
+           "\n\n" + cause +
+           "\n\nStatus: Die Vorbereitung wurde abgebrochen. Es wurden noch keine Profildateien verändert.";
+}
+
+CannotMerge refuse_to_merge(const PackFolder& folder, const std::string& profile_name, const Game& game) {
+    return [pack_name = folder.name, profile_name, game](const std::string& path, const std::string& cause) {
+        throw Error(
+            format_preparation_failure(pack_name, profile_name, game, path, "Dateien vorbereiten", cause));
+    };
+}
+
+CannotMerge keep_unmerged(const Context& context, const PackFolder& folder) {
+    return [&context, pack_name = folder.name](const std::string& path, const std::string& cause) {
+        context.base.log.write_diagnostic_log("packs", "Pack " + pack_name + ": " + path +
+                                                           " bleibt, wie es ist, weil es sich nicht " +
+                                                           "zusammenführen lässt: " + cause);
+    };
 }
 
 std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, const OpenPack& pack,
@@ -150,9 +227,12 @@ std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, cons
     std::erase_if(entries, std::not_fn(is_outfits));
     if (entries.empty() || !may_change_shared_outfits(context, launched_id)) return std::nullopt;
     const fs::path game_dir = context.settings.resolve_game_dir();
-    ProfileApplyPlan plan =
-        begin_plan(game_dir, game_dir / (".torvane-outfit-pack-" + pack.record.id + ".json"));
-    plan_pack_data_entries(context, pack.folder, entries, {}, plan, std::move(stop));
+    ProfileApplyPlan plan = begin_plan(
+        pack.folder, game_dir, game_dir / (std::string(outfits_ownership_prefix) + pack.record.id + ".json"));
+    const CannotMerge cannot_merge =
+        launched_id ? keep_unmerged(context, pack.folder)
+                    : refuse_to_merge(pack.folder, "Gemeinsame Outfits", {"alle Versionen", "alle Loader"});
+    plan_pack_data_entries(context, pack.folder, entries, {}, plan, cannot_merge, std::move(stop));
     return plan;
 }
 
@@ -163,8 +243,10 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
         const PackSource profile = resolve_pack_source(context, profile_id);
         const Game game{profile.game_version, profile.loader};
         lines.push_back("Profil " + profile_id + " · " + describe(game));
-        ProfileApplyPlan plan{profile.game_dir, {}, {}, {}};
-        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, stop),
+        ProfileApplyPlan plan{profile.game_dir, {}, {}, {}, {}};
+        const CannotMerge refuse = refuse_to_merge(
+            pack.folder, context.profiles.find_profile_with_game_dir(profile_id).profile.name, game);
+        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, refuse, stop),
                           std::back_inserter(lines));
     }
     if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {

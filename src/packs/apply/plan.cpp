@@ -14,17 +14,13 @@ fs::path ownership_file(const fs::path& game_dir, const std::string& pack_id) {
     return game_dir / (".torvane-pack-" + pack_id + ".json");
 }
 
-ProfileApplyPlan begin_plan(const fs::path& game_dir, const fs::path& ownership) {
-    ProfileApplyPlan plan{game_dir, ownership, {}, {}};
-    if (path_exists(ownership, Links::followed))
-        plan.owned = json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
+ProfileApplyPlan begin_plan(const PackFolder& folder, const fs::path& game_dir, const fs::path& ownership) {
+    ProfileApplyPlan plan{game_dir, ownership, {}, {}, {}};
+    if (!path_exists(ownership, Links::followed)) return plan;
+    plan.recorded = plan.owned = folder.reading(ownership, [&] {
+        return json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
+    });
     return plan;
-}
-
-std::vector<fs::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans) {
-    std::vector<fs::path> game_dirs;
-    for (const ProfileApplyPlan& plan : plans) game_dirs.push_back(plan.game);
-    return game_dirs;
 }
 
 std::optional<std::string> find_playing_in(const Context& context, const std::vector<fs::path>& game_dirs,

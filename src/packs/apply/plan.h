@@ -4,6 +4,7 @@
 
 #include "core/tasks/one_at_a_time.h"
 #include "packs/context.h"
+#include "packs/store/pack_folder.h"
 
 #include <filesystem>
 #include <map>
@@ -19,16 +20,18 @@ using PackFileHashes = std::map<std::string, std::string>;
 struct ProfileApplyPlan {
     std::filesystem::path game;
     std::filesystem::path ownership;
-    PackFileHashes owned; // what may be replaced or removed, as long as it still has this content
-    PackFileHashes files; // what is to lie there afterwards; the contents are in the pack's store
+    PackFileHashes recorded; // what the ownership file says
+    PackFileHashes owned;    // what may be replaced or removed, as long as it still has this content
+    PackFileHashes files;    // what is to lie there afterwards; the contents are in the pack's store
 };
 
+/// In the main game directory; the pack's id and ".json" follow.
+inline constexpr std::string_view outfits_ownership_prefix = ".torvane-outfit-pack-";
 std::filesystem::path ownership_file(const std::filesystem::path& game_dir, const std::string& pack_id);
 
 /// A plan without files yet, which owns what the ownership file says.
-ProfileApplyPlan begin_plan(const std::filesystem::path& game_dir, const std::filesystem::path& ownership);
-
-std::vector<std::filesystem::path> game_dirs_of(const std::vector<ProfileApplyPlan>& plans);
+ProfileApplyPlan begin_plan(const PackFolder& folder, const std::filesystem::path& game_dir,
+                            const std::filesystem::path& ownership);
 
 /// The name of a profile whose game runs or starts in one of these directories.
 /// The one whose launch this is doesn't count.

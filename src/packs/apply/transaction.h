@@ -1,23 +1,19 @@
 // All plans of an application are carried out, or none. Before the first file changes, a backup holds all
-// that is needed to undo it:
-//
-//     backups/<id>/undo.json     the state of every path before and after
-//     backups/<id>/<sha-256>     each earlier content
-//     backups/<id>/unfinished    there while the application or its undoing is under way, or was cut short
+// that is needed to undo it.
 #pragma once
 
-#include "packs/apply/plan.h"
-#include "packs/store/pack_folder.h"
+#include "core/files/file_transaction.h"
+#include "packs/apply/backup.h"
 
 namespace packs {
 
-/// The SHA-256 of the file at a path; nothing when there is none.
-using TargetState = std::optional<std::string>;
-using TargetStates = std::map<std::string, TargetState>;
-
-/// Refuses a path that no pack may hold, and one with a link on its way.
+/// Refuses a path that no pack may hold, and one with a link on its way. In a world any file may lie: it goes
+/// whole when the pack's takes its place.
 TargetState state_of_target(const Context& context, const std::filesystem::path& game_dir,
                             const std::string& path, std::stop_token stop);
+/// Of all paths that the given states name.
+TargetStates states_of(const Context& context, const std::filesystem::path& game_dir,
+                       const TargetStates& paths, std::stop_token stop);
 
 /// Whether nothing of the player's is lost:
 /// there is no file, or the one that the pack placed, or the new one.
@@ -34,11 +30,20 @@ std::filesystem::path apply_pack_files_to_profiles(const Context& context, const
                                                    const std::vector<ProfileApplyPlan>& plans,
                                                    std::stop_token stop);
 
-/// Their ids, sorted as texts.
-std::vector<std::string> list_prepared_backups(const PackFolder& folder);
+/// The changes that take game directories from one state to another. What is as it should be is left alone.
+class Changes {
+public:
+    /// Each content lies in `contents` under its hash.
+    explicit Changes(std::filesystem::path contents) : contents_(std::move(contents)) {}
 
-/// Undoes an application whole. Refuses when one of its files has changed since.
-void restore_prepared_backup(const Context& context, const std::string& pack_id, const std::string& backup_id,
-                             std::stop_token stop);
+    void add_files(const std::filesystem::path& game_dir, const TargetStates& current,
+                   const TargetStates& wanted);
+    void add(FileChange change) { changes_.push_back(std::move(change)); }
+    void make(FileDigests& digests, std::stop_token stop) const;
+
+private:
+    const std::filesystem::path contents_;
+    std::vector<FileChange> changes_;
+};
 
 } // namespace packs

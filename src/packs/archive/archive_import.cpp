@@ -108,12 +108,11 @@ std::string preview_sync_archive(const fs::path& archive, std::stop_token stop) 
 
 SyncPack import_sync_archive(const Context& context, const fs::path& archive, const std::string& name,
                              std::stop_token stop) {
-    const PackStoreLock lock = context.store.lock(stop);
     const fs::path parent = context.store.prepared_packs_dir();
-    std::optional<SyncPack> pack;
+    std::optional<SyncPack> pack; // nobody knows it before it is whole, so there is nothing to lock
     try {
         FolderInMaking making(parent);
-        fill(PackFolder(making.path(), context.base.digests), archive, stop);
+        fill(PackFolder(name, making.path(), context.base.digests), archive, stop);
         pack = context.store.new_sync_pack(name);
         making.appear_as(pack->id, stop);
         // The list names the pack only once its folder is whole.
@@ -122,7 +121,6 @@ SyncPack import_sync_archive(const Context& context, const fs::path& archive, co
     } catch (const Error&) {
         std::error_code ignored;
         if (pack) fs::remove_all(parent / pack->id, ignored);
-        fs::remove(parent, ignored); // only when it is empty
         throw;
     }
 }

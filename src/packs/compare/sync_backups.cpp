@@ -5,6 +5,7 @@
 #include "packs/apply/plan.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/sync_preview.h"
+#include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
@@ -76,70 +77,158 @@ void copy_entries(const TokenFiles& tokens, const std::vector<ScannedEntry>& ent
     });
 }
 
-void take_snapshot(const Context& context, const SyncPack& pack, const UsableProfile& profile,
-                   SyncUnlinkResult& result, const std::stop_token& stop) {
+/// What a snapshot is to hold of one profile.
+struct Saved {
+    std::string profile_id;
+    fs::path game_dir;
     std::vector<ScannedEntry> entries;
-    for (const SyncCategory category : pack.categories.enabled()) {
-        for (const auto& [key, entry] : list_category(profile.game_dir, category, stop))
-            entries.push_back(entry);
-    }
-    if (entries.empty()) return;
+};
 
+/// `kind` begins its id. Nothing when there is nothing to save.
+std::optional<SyncBackupInfo> take_snapshot(const Context& context, const std::string& pack_id,
+                                            const std::string& kind, std::vector<Saved> profiles,
+                                            const std::stop_token& stop) {
+    std::erase_if(profiles, [](const Saved& profile) { return profile.entries.empty(); });
+    if (profiles.empty()) return std::nullopt;
     const std::string id =
-        "unlink-" + context.profiles.unix_now_secs_text() + "-" + random_uuid().substr(0, 8);
-    const fs::path backup = backup_folder(context, pack.id, id);
-    copy_entries(TokenFiles(context.profiles), entries, profile.game_dir,
-                 folder_named(backup, profile.id, "Ungültige Profil-Kennung."), stop);
-
+        kind + "-" + context.profiles.unix_now_secs_text() + "-" + random_uuid().substr(0, 8);
+    const fs::path backup = backup_folder(context, pack_id, id);
+    for (const Saved& profile : profiles) {
+        copy_entries(TokenFiles(context.profiles), profile.entries, profile.game_dir,
+                     folder_named(backup, profile.profile_id, "Ungültige Profil-Kennung."), stop);
+    }
     SyncBackupInfo info = describe_folder(backup, stop);
     info.createdAt = context.base.clock.unix_seconds();
-    info.profileIds = {profile.id};
+    for (const Saved& profile : profiles) info.profileIds.push_back(profile.profile_id);
+    std::ranges::sort(info.profileIds);
     write_json_atomic(backup / manifest_name, info);
-    result.snapshotId = id;
-    result.snapshotPath = to_valid_utf8(backup.native());
-    result.copiedFiles = entries.size();
+    return info;
 }
 
-void restore_profile(const fs::path& copy, const std::string& profile_name, const fs::path& game_dir,
-                     SyncRestoreReport& report, const std::stop_token& stop) {
-    std::vector<FolderEntry> files;
-    const auto note_failure = [&](const std::string& path, const Error& error) {
-        report.errors.push_back("'" + path + "' konnte nicht wiederhergestellt werden: " + error.what());
-    };
-    try {
-        files = list_files_recursive(copy, Unreadable::refused, stop).files;
-    } catch (const Error& error) {
-        note_failure(profile_name, error);
-        files = list_files_recursive(copy, Unreadable::passed_over, stop).files;
-    }
-    std::erase_if(files, [](const FolderEntry& file) { return file.name == manifest_name; });
+/// A profile's part of a snapshot that is to be restored.
+struct Restored {
+    fs::path copy;
+    std::string profile_id, profile_name;
+    fs::path game_dir;
+    std::vector<std::string> files = {};                         // all but those of worlds
+    std::map<std::string, std::vector<std::string>> worlds = {}; // their files
 
-    const WorkAhead<bool> copies(files.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
-        copy_file_keep_mtime(copy / files[index].name, game_dir / files[index].name, inner);
-        return true;
-    });
-    for (std::size_t index = 0; index < files.size(); ++index) {
-        const std::string path = to_valid_utf8(files[index].name);
+    /// What is there already and will be replaced.
+    Saved replaced() const {
+        Saved saved{profile_id, game_dir, {}};
+        for (const auto& [world, inside] : worlds) {
+            if (is_folder(game_dir / world)) saved.entries.push_back({world, true, {}});
+        }
+        for (const std::string& file : files) {
+            if (std::error_code missing; fs::is_regular_file(game_dir / file, missing))
+                saved.entries.push_back({file, false, {}});
+        }
+        return saved;
+    }
+};
+
+/// In place of the one that is there: regions of two worlds don't fit together.
+void restore_world(const fs::path& copy, const fs::path& world, const std::stop_token& stop) {
+    const fs::path worlds = world.parent_path();
+    FolderInMaking fresh(worlds);
+    const FolderContents contents = list_files_recursive(copy, Unreadable::refused, stop);
+    for (const std::string& folder : contents.folders) create_folders(fresh.path() / folder);
+    for_each_parallel(contents.files, files_at_once, stop,
+                      [&](const FolderEntry& file, std::stop_token inner) {
+                          copy_file_keep_mtime(copy / file.name, fresh.path() / file.name, inner);
+                      });
+    const FolderInMaking away(worlds);
+    const fs::path old = away.path() / world.filename();
+    const bool is_there = path_exists(world, Links::not_followed);
+    if (is_there && rename(world.c_str(), old.c_str()) != 0) throw SystemError(errno);
+    try {
+        fresh.appear_as(world.filename(), stop);
+    } catch (...) {
+        if (is_there) rename(old.c_str(), world.c_str());
+        throw;
+    }
+}
+
+class Restoration {
+public:
+    Restoration(SyncRestoreReport& report, std::stop_token stop) : report_(report), stop_(std::move(stop)) {}
+
+    Restored list(const fs::path& copy, const Profile& profile, const fs::path& game_dir) const {
+        Restored restored{copy, profile.id, profile.name, game_dir};
+        std::vector<FolderEntry> files;
         try {
-            copies.take(index, stop);
-            report.actions.push_back({SyncCategory::configs, path, "restore", std::nullopt, profile_name});
+            files = list_files_recursive(copy, Unreadable::refused, stop_).files;
         } catch (const Error& error) {
-            note_failure(path, error);
+            note_failure(profile.name, error);
+            files = list_files_recursive(copy, Unreadable::passed_over, stop_).files;
+        }
+        for (const FolderEntry& file : files) {
+            const std::string world = world_of(file.name);
+            if (!world.empty())
+                restored.worlds[world.substr(0, world.size() - 1)].push_back(file.name);
+            else if (file.name != manifest_name)
+                restored.files.push_back(file.name);
+        }
+        return restored;
+    }
+
+    void restore(const Restored& part) const {
+        const WorkAhead<bool> copies(part.files.size(), files_at_once,
+                                     [&](std::size_t index, std::stop_token inner) {
+                                         const std::string& file = part.files[index];
+                                         copy_file_keep_mtime(part.copy / file, part.game_dir / file, inner);
+                                         return true;
+                                     });
+        for (std::size_t index = 0; index < part.files.size(); ++index)
+            note(part, part.files[index], {part.files[index]}, [&] { copies.take(index, stop_); });
+        for (const auto& [world, files] : part.worlds) {
+            note(part, world, files, [&] { restore_world(part.copy / world, part.game_dir / world, stop_); });
         }
     }
-}
+
+private:
+    void note(const Restored& part, const std::string& name, const std::vector<std::string>& files,
+              const std::function<void()>& body) const {
+        try {
+            body();
+        } catch (const Error& error) {
+            return note_failure(to_valid_utf8(name), error);
+        }
+        for (const std::string& file : files)
+            report_.actions.push_back(
+                {SyncCategory::configs, to_valid_utf8(file), "restore", std::nullopt, part.profile_name});
+    }
+
+    void note_failure(const std::string& path, const Error& error) const {
+        report_.errors.push_back("'" + path + "' konnte nicht wiederhergestellt werden: " + error.what());
+    }
+
+    SyncRestoreReport& report_;
+    const std::stop_token stop_;
+};
 
 } // namespace
 
 SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_id,
                                 const std::string& profile_id, bool keep_local_copy, std::stop_token stop) {
+    const PackLinksLock links = context.store.lock_links(pack_id, stop);
     const SyncPack pack = context.store.find(pack_id);
     if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
     SyncUnlinkResult result;
     if (keep_local_copy) {
         std::vector<std::string> warnings;
         for (const UsableProfile& profile : resolve_usable_profiles(context, pack, warnings)) {
-            if (profile.id == profile_id) take_snapshot(context, pack, profile, result, stop);
+            if (profile.id != profile_id) continue;
+            Saved saved{profile.id, profile.game_dir, {}};
+            for (const SyncCategory category : pack.categories.enabled()) {
+                for (const auto& [key, entry] : list_category(profile.game_dir, category, stop))
+                    saved.entries.push_back(entry);
+            }
+            if (const auto snapshot = take_snapshot(context, pack.id, "unlink", {saved}, stop)) {
+                result.snapshotId = snapshot->id;
+                result.snapshotPath = to_valid_utf8(backup_folder(context, pack.id, snapshot->id).native());
+                result.copiedFiles = saved.entries.size();
+            }
         }
     }
     result.pack =
@@ -178,15 +267,21 @@ SyncRestoreReport restore_sync_backup(const Context& context, const std::string&
     profiles = context.profiles.load_profile_store(); // one may have been deleted meanwhile
 
     SyncRestoreReport report{pack_id, {}, backup_id, to_valid_utf8(backup.native()), {}, {}, {}};
+    const Restoration restoration(report, stop);
+    std::vector<Restored> parts;
     for (const FolderEntry& copy : copies) {
         if (const Profile* profile = profiles.find(copy.name)) {
-            restore_profile(backup / copy.name, profile->name,
-                            context.profiles.resolve_profile_game_dir(*profile), report, stop);
+            parts.push_back(restoration.list(backup / copy.name, *profile,
+                                             context.profiles.resolve_profile_game_dir(*profile)));
         } else {
             report.errors.push_back("Profil '" + to_valid_utf8(copy.name) +
                                     "' existiert nicht mehr — Teil des Backups übersprungen.");
         }
     }
+    std::vector<Saved> replaced;
+    for (const Restored& part : parts) replaced.push_back(part.replaced());
+    take_snapshot(context, pack_id, "sync", std::move(replaced), stop);
+    for (const Restored& part : parts) restoration.restore(part);
     report.finishedAt = context.profiles.unix_now_secs_text();
     return report;
 }

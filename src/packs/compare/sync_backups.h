@@ -1,4 +1,4 @@
-// The snapshot that a profile leaves behind when it leaves a pack:
+// The snapshot that a profile leaves behind when it leaves a pack, and that of what a restored one replaces:
 //
 //     sync-backups/<pack id>/<backup id>/torvane-backup.json
 //     sync-backups/<pack id>/<backup id>/<profile id>/<each entry, as in the game directory>
@@ -19,7 +19,8 @@ SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_
 std::vector<SyncBackupInfo> list_sync_backups(const Context& context, const std::string& pack_id,
                                               std::stop_token stop);
 
-/// Adds and replaces files, and deletes none. A file that fails is told in the report; the others go on.
+/// Adds and replaces files, and worlds as a whole. What it replaces becomes a snapshot of its own first. A
+/// file that fails is told in the report; the others go on.
 SyncRestoreReport restore_sync_backup(const Context& context, const std::string& pack_id,
                                       const std::string& backup_id, std::stop_token stop);
 

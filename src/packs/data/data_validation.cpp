@@ -28,14 +28,10 @@ bool is_collection(const json::Value& document, std::string_view key, std::size_
     return is_first_version(document) && items && items->size() <= most_items;
 }
 
-/// They stay with each installation.
 void remove_physics_settings(json::Value& document) {
     if (!member<json::Object>(document, "settings")) return;
-    std::erase_if(*document["settings"].get<json::Object>(), [](const auto& setting) {
-        const std::string& key = setting.first;
-        return key.starts_with("physics.") || key.starts_with("keys.key.torvane_physics.") ||
-               key.starts_with("keys.modifier.key.torvane_physics.");
-    });
+    std::erase_if(*document["settings"].get<json::Object>(),
+                  [](const auto& setting) { return stays_with_installation(setting.first); });
 }
 
 void check_format(std::string_view path, const json::Value& document, std::size_t size) {
@@ -115,6 +111,11 @@ std::string validate_pack_data_file(std::string_view path, std::string bytes) {
 
 std::string stored_form_of(std::string_view path, std::string bytes) {
     return validate_pack_data_file(path, validate_pack_data_file(path, std::move(bytes)));
+}
+
+bool stays_with_installation(std::string_view setting) {
+    return setting.starts_with("physics.") || setting.starts_with("keys.key.torvane_physics.") ||
+           setting.starts_with("keys.modifier.key.torvane_physics.");
 }
 
 void reject_sensitive_json_keys(const json::Value& value) {

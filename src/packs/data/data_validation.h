@@ -19,6 +19,9 @@ std::string stored_form_of(std::string_view path, std::string bytes);
 /// file is stored as it is, and needn't be held in memory.
 bool needs_content_validation(std::string_view path, std::uint64_t size);
 
+/// Whether a setting of the maker's mods belongs to one machine, as those of the physics do.
+bool stays_with_installation(std::string_view setting);
+
 /// Throws "Nicht übertragbares Feld: <key>" for the first key, at any depth, that sounds like a secret.
 void reject_sensitive_json_keys(const json::Value& value);
 

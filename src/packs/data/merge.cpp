@@ -17,6 +17,13 @@ void for_each_option(std::string_view text, Body body) {
     }
 }
 
+/// Of a repeated key the last value.
+std::map<std::string_view, std::string_view> options_in(std::string_view text) {
+    std::map<std::string_view, std::string_view> options;
+    for_each_option(text, [&](std::string_view key, std::string_view value) { options[key] = value; });
+    return options;
+}
+
 const json::Array& list_in(const json::Value& document, std::string_view key, const char* when_none) {
     const json::Value* list = document.find(key);
     if (!list || !list->get<json::Array>()) throw Error(when_none);
@@ -60,8 +67,7 @@ bool merge_objects(json::Value& current, const json::Value& incoming) {
 } // namespace
 
 std::string merge_options(std::string_view current, std::string_view incoming, bool same_game_version) {
-    std::map<std::string_view, std::string_view> options;
-    for_each_option(current, [&](std::string_view key, std::string_view value) { options[key] = value; });
+    std::map<std::string_view, std::string_view> options = options_in(current);
     for_each_option(incoming, [&](std::string_view key, std::string_view value) {
         if (is_one_of(key, "version", "lastServer", "resourcePacks", "incompatibleResourcePacks")) return;
         if (same_game_version || options.contains(key)) options[key] = value;
@@ -81,6 +87,27 @@ std::string merge_json(std::string_view path, std::string_view current, std::str
     else
         merge_objects(merged, added);
     return validate_pack_data_file(path, json::write_pretty_json(merged));
+}
+
+std::string with_settings_of_installation(std::string_view current, std::string_view placed) {
+    json::Value document = json::parse(placed), there;
+    pass_over_errors([&] { there = json::parse(current); });
+    const json::Value* settings = there.find("settings");
+    if (!settings || !settings->get<json::Object>()) return std::string(placed);
+    for (const auto& [key, value] : *settings->get<json::Object>()) {
+        if (stays_with_installation(key)) document["settings"][key] = value;
+    }
+    return json::write_pretty_json(document);
+}
+
+bool says_the_same(std::string_view path, std::string_view left, std::string_view right) {
+    if (left == right) return true;
+    try {
+        if (path == "options.txt") return options_in(left) == options_in(right);
+        return path.ends_with(".json") && json::parse(left) == json::parse(right);
+    } catch (const Error&) {
+        return false;
+    }
 }
 
 } // namespace packs

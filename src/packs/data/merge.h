@@ -14,4 +14,11 @@ std::string merge_options(std::string_view current, std::string_view incoming, b
 /// all else object by object, where a list is replaced whole.
 std::string merge_json(std::string_view path, std::string_view current, std::string_view incoming);
 
+/// A file of the maker's mods as it is to be placed, with the settings that stay with each installation from
+/// the one that is there.
+std::string with_settings_of_installation(std::string_view current, std::string_view placed);
+
+/// Whether options.txt or a JSON file says the same in both forms: games write their own order and blanks.
+bool says_the_same(std::string_view path, std::string_view left, std::string_view right);
+
 } // namespace packs

@@ -6,6 +6,7 @@
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "packs/data/data_paths.h"
+#include "packs/store/pack_store.h"
 
 namespace fs = std::filesystem;
 
@@ -76,7 +77,7 @@ std::string Downloads::fetch_pack_mod_into_cache(const content::TorvaneModpackMo
                                                  std::stop_token stop) {
     const fs::path cached = context_.base.data_dir / "mod_cache" / mod.fileName;
     return fetch_once(mod.fileHash.value_or(""), cached, place, stop, [&] {
-        const OneAtATime::Turn turn = cached_names_.wait_for(mod.fileName, stop);
+        const OneAtATime::Turn turn = context_.store.lock_cached_mod(mod.fileName, stop);
         create_folders(cached.parent_path());
         if (!content::file_matches_checksum(context_.base.digests, cached, mod.fileHash, stop))
             fill_cache(mod, cached, stop);

@@ -43,8 +43,7 @@ private:
     const std::filesystem::path notes_file_;
     const Hashes noted_;
     AskedOnce<std::string> fetched_;
-    OneAtATime cached_names_; // two old entries may have files of one name
-    std::mutex mutex_;        // guards added_
+    std::mutex mutex_; // guards added_
     Hashes added_;
 };
 

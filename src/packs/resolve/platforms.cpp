@@ -24,6 +24,17 @@ const Release* newest_of(const std::vector<Release>& releases, std::string Relea
     return newest;
 }
 
+/// Nothing when the project was withdrawn.
+template <class Ask>
+auto ask_for_project(Ask ask) -> std::optional<decltype(ask())> {
+    try {
+        return ask();
+    } catch (const http::ErrorStatus& error) {
+        if (error.status != 404) throw;
+        return std::nullopt;
+    }
+}
+
 std::string pack_cache_file_name(const std::string& given) {
     const std::string name(trim(std::string_view(given).substr(given.find_last_of("/\\") + 1)));
     const bool has_drive =
@@ -45,8 +56,11 @@ const std::optional<std::string>&
 Platforms::newest_modrinth_version(const std::string& project_id, const Game& filter, std::stop_token stop) {
     return newest_versions_.get(question({project_id, filter.game_version, filter.loader}), stop, [&] {
         std::vector<content::ModrinthVersion> versions;
-        silent_.ask("modrinth",
-                    [&] { versions = modrinth_.fetch_modrinth_project_versions(project_id, filter, stop); });
+        silent_.ask("modrinth", [&] {
+            auto found = ask_for_project(
+                [&] { return modrinth_.fetch_modrinth_project_versions(project_id, filter, stop); });
+            if (found) versions = std::move(*found);
+        });
         const content::ModrinthVersion* newest =
             newest_of(versions, &content::ModrinthVersion::date_published);
         if (!newest) return std::optional<std::string>();
@@ -62,10 +76,11 @@ const content::ModrinthVersion& Platforms::modrinth_version(const std::string& v
                          [&] { return modrinth_.fetch_modrinth_version(version_id, stop); });
 }
 
-const content::ModrinthModDetail& Platforms::modrinth_project(const std::string& project_id,
-                                                              std::stop_token stop) {
-    return projects_.get(project_id, stop,
-                         [&] { return modrinth_.fetch_modrinth_project(project_id, stop); });
+const std::optional<content::ModrinthModDetail>& Platforms::modrinth_project(const std::string& project_id,
+                                                                             std::stop_token stop) {
+    return projects_.get(project_id, stop, [&] {
+        return ask_for_project([&] { return modrinth_.fetch_modrinth_project(project_id, stop); });
+    });
 }
 
 const std::vector<content::ModrinthMod>& Platforms::search_modrinth(const content::Search& search,
@@ -80,7 +95,9 @@ const Platforms::FittingFiles& Platforms::curseforge_files(std::uint64_t mod_id,
         question({std::to_string(mod_id), filter.game_version, filter.loader}), stop, [&] {
             std::vector<content::CurseForgeFile> files;
             silent_.ask("curseforge", [&] {
-                files = content_.curseforge.fetch_curseforge_mod_files(mod_id, filter, stop);
+                auto found = ask_for_project(
+                    [&] { return content_.curseforge.fetch_curseforge_mod_files(mod_id, filter, stop); });
+                if (found) files = std::move(*found);
             });
             FittingFiles fitting;
             for (const content::CurseForgeFile& file : files) fitting.ids.insert(file.id);
@@ -101,9 +118,11 @@ const content::CurseForgeFile& Platforms::curseforge_file(const std::string& fil
     });
 }
 
-const content::CurseForgeMod& Platforms::curseforge_mod(std::uint64_t mod_id, std::stop_token stop) {
-    return mods_.get(std::to_string(mod_id), stop,
-                     [&] { return content_.curseforge.fetch_curseforge_mod(mod_id, stop); });
+const std::optional<content::CurseForgeMod>& Platforms::curseforge_mod(std::uint64_t mod_id,
+                                                                       std::stop_token stop) {
+    return mods_.get(std::to_string(mod_id), stop, [&] {
+        return ask_for_project([&] { return content_.curseforge.fetch_curseforge_mod(mod_id, stop); });
+    });
 }
 
 const std::vector<content::CurseForgeMod>& Platforms::search_curseforge(const content::Search& search,

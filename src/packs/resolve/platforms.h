@@ -1,6 +1,6 @@
 // What Modrinth, CurseForge and the maker's catalogue say during one preview, application or launch. Each
-// question goes out once, for whatever entry or profile; its answer is kept, and so is its failure. Several
-// threads may ask at once.
+// question goes out once, for whatever entry or profile; its answer is kept, and so is its failure. A project
+// that was withdrawn (404) has no releases any more, which is an answer. Several threads may ask at once.
 #pragma once
 
 #include "content/curseforge_records.h"
@@ -38,7 +38,10 @@ public:
     const std::optional<std::string>& newest_modrinth_version(const std::string& project_id,
                                                               const Game& filter, std::stop_token stop);
     const content::ModrinthVersion& modrinth_version(const std::string& version_id, std::stop_token stop);
-    const content::ModrinthModDetail& modrinth_project(const std::string& project_id, std::stop_token stop);
+    /// Nothing when it was withdrawn, as for the next one.
+    const std::optional<content::ModrinthModDetail>& modrinth_project(const std::string& project_id,
+                                                                      std::stop_token stop);
+    const std::optional<content::CurseForgeMod>& curseforge_mod(std::uint64_t mod_id, std::stop_token stop);
     const std::vector<content::ModrinthMod>& search_modrinth(const content::Search& search,
                                                              std::stop_token stop);
 
@@ -48,7 +51,6 @@ public:
     };
     const FittingFiles& curseforge_files(std::uint64_t mod_id, const Game& filter, std::stop_token stop);
     const content::CurseForgeFile& curseforge_file(const std::string& file_id, std::stop_token stop);
-    const content::CurseForgeMod& curseforge_mod(std::uint64_t mod_id, std::stop_token stop);
     const std::vector<content::CurseForgeMod>& search_curseforge(const content::Search& search,
                                                                  std::stop_token stop);
     bool has_curseforge_key() const;
@@ -69,11 +71,11 @@ private:
     modpacks::SilentServices silent_;
     AskedOnce<std::optional<std::string>> newest_versions_;
     AskedOnce<content::ModrinthVersion> versions_;
-    AskedOnce<content::ModrinthModDetail> projects_;
+    AskedOnce<std::optional<content::ModrinthModDetail>> projects_;
     AskedOnce<std::vector<content::ModrinthMod>> modrinth_searches_;
     AskedOnce<FittingFiles> fitting_files_;
     AskedOnce<content::CurseForgeFile> files_;
-    AskedOnce<content::CurseForgeMod> mods_;
+    AskedOnce<std::optional<content::CurseForgeMod>> mods_;
     AskedOnce<std::vector<content::CurseForgeMod>> curseforge_searches_;
     AskedOnce<std::vector<content::TorvaneCatalogContent>> catalogues_;
     AskedOnce<content::TorvaneModpackMod> legacy_downloads_;

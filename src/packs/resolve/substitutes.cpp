@@ -38,6 +38,10 @@ std::optional<std::string> repository_of(const CurseForgeMod& mod) {
     return mod.links ? mod.links->sourceUrl : std::nullopt;
 }
 
+std::optional<std::string> repository_of(const std::optional<ModrinthModDetail>& project) {
+    return project ? project->source_url : std::nullopt;
+}
+
 bool has_author(const CurseForgeMod& mod, std::string_view name) {
     return std::ranges::any_of(
         mod.authors, [&](const auto& author) { return equal_ignoring_ascii_case(author.name, name); });
@@ -71,13 +75,16 @@ struct SubstituteSearch {
         return std::nullopt;
     }
 
+    /// A twin is known by what its original says of itself, so one that was withdrawn has none.
     Choice for_modrinth_project(const std::string& project_id) const {
-        const ModrinthModDetail& base = platforms.modrinth_project(project_id, stop);
+        const std::optional<ModrinthModDetail>& original = platforms.modrinth_project(project_id, stop);
+        if (!original) return std::nullopt;
+        const ModrinthModDetail& base = *original;
         const content::Search search{base.title, content_type, filter};
         for (const ModrinthMod& hit : platforms.search_modrinth(search, stop)) {
             if (hit.project_id == base.id || !has_same_name(hit.title, base.title)) continue;
             if (!same_source_repository(base.source_url,
-                                        platforms.modrinth_project(hit.project_id, stop).source_url))
+                                        repository_of(platforms.modrinth_project(hit.project_id, stop))))
                 continue;
             if (Choice found = on_modrinth(hit.project_id, hit.title + " (passendes Loader-Projekt)"))
                 return found;
@@ -99,7 +106,9 @@ struct SubstituteSearch {
     }
 
     Choice for_curseforge_project(std::uint64_t mod_id) const {
-        const CurseForgeMod& base = platforms.curseforge_mod(mod_id, stop);
+        const std::optional<CurseForgeMod>& original = platforms.curseforge_mod(mod_id, stop);
+        if (!original) return std::nullopt;
+        const CurseForgeMod& base = *original;
         const content::Search search{base.name, content_type, filter};
         for (const CurseForgeMod& mod : platforms.search_curseforge(search, stop)) {
             if (mod.id == base.id || !has_same_name(mod.name, base.name)) continue;
@@ -110,7 +119,7 @@ struct SubstituteSearch {
         for (const ModrinthMod& hit : platforms.search_modrinth(search, stop)) {
             if (!has_same_name(hit.title, base.name)) continue;
             if (!has_author(base, hit.author) &&
-                !same_source_repository(platforms.modrinth_project(hit.project_id, stop).source_url,
+                !same_source_repository(repository_of(platforms.modrinth_project(hit.project_id, stop)),
                                         repository_of(base)))
                 continue;
             if (Choice found = on_modrinth(hit.project_id, hit.title + " (gleiches Projekt, Modrinth)"))

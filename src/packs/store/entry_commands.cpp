@@ -113,7 +113,8 @@ void add_entry_commands(Commands& commands, const Context& context) {
     add_pack_command(commands, "add_prepared_config", {"packId", "path"},
                      [&](std::stop_token stop, Text packId, Text path) {
                          return change_pack(context, packId, stop, [&](PreparedPack& pack) {
-                             add_template(context, pack, context.store.folder_of(packId).files, path, stop);
+                             const PackFolder folder = context.store.folder_of(context.store.find(packId));
+                             add_template(context, pack, folder.files, path, stop);
                          });
                      });
 

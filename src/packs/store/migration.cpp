@@ -82,11 +82,12 @@ void migrate_list(const Context& context, const LegacyModList& list, const std::
     PreparedPack prepared;
     prepared.applyOnLaunch = true;
     for (const LegacyPackMod& old : list.mods) prepared.mods.push_back(upgrade_legacy_pack_mod(old));
-    context.store.folder_of(list.id).save_prepared_pack(prepared);
 
     SyncPack pack;
     pack.id = list.id;
     pack.name = list.name;
+    context.store.folder_of(pack).save_prepared_pack(prepared);
+
     pack.profileIds = list.profileIds;
     pack.createdAt = context.profiles.unix_now_secs_text();
     for (const Profile& profile : context.profiles.load_profile_store().profiles) {
@@ -107,7 +108,7 @@ void migrate_legacy_mod_lists(const Context& context, std::stop_token stop) {
         return path_exists(old_store, Links::followed) && !path_exists(marker, Links::followed);
     };
     if (!is_due()) return;
-    const PackStoreLock lock = context.store.lock(stop);
+    const PackStoreLock lock = context.store.lock_migration(stop);
     if (!is_due()) return;
 
     const std::string text = read_file(old_store);

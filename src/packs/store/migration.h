@@ -7,7 +7,7 @@
 
 namespace packs {
 
-/// Waits for the PackStoreLock only when there is something to do. After a failure the next call goes on with
+/// Waits for another migration only when there is something to do. After a failure the next call goes on with
 /// the list that failed.
 void migrate_legacy_mod_lists(const Context& context, std::stop_token stop);
 

@@ -1,5 +1,6 @@
 #include "packs/store/pack_store.h"
 
+#include "core/files/entry_by_entry.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "platform/foundation.h"
@@ -9,6 +10,7 @@ namespace {
 struct SyncPackStore {
     std::uint32_t schema_version = 1;
     std::vector<packs::SyncPack> packs;
+    UnreadEntries unread_packs;
 };
 
 void take_as_current(SyncPackStore& store) { store.schema_version = 1; }
@@ -19,7 +21,7 @@ template <>
 struct json::Describe<SyncPackStore> {
     using R = SyncPackStore;
     static constexpr Field fields[] = {field<&R::schema_version>().defaulted(),
-                                       field<&R::packs>().defaulted()};
+                                       entry_by_entry<&R::packs, &R::unread_packs>().defaulted()};
     static constexpr Info info = Info{"SyncPackStore", fields}.converted_by<take_as_current>();
 };
 
@@ -34,6 +36,10 @@ std::vector<SyncPack>::iterator find_in(std::vector<SyncPack>& packs, const std:
     const auto found = std::ranges::find(packs, id, &SyncPack::id);
     if (found == packs.end()) throw Error("Sync-Pack '" + id + "' nicht gefunden");
     return found;
+}
+
+void check_id(const std::string& id) {
+    if (!is_uuid(id)) throw Error("Ungültige Pack-ID");
 }
 
 } // namespace
@@ -87,17 +93,17 @@ OpenPack PackStore::open(const std::string& id, std::stop_token stop) {
 }
 
 std::optional<OpenPack> PackStore::open_if_listed(const std::string& id, std::stop_token stop) {
-    const PackFolder folder = folder_of(id);
-    PackStoreLock held = lock(std::move(stop));
-    for (SyncPack& pack : list()) {
-        if (pack.id == id) return OpenPack{std::move(held), std::move(pack), folder};
+    check_id(id);
+    PackStoreLock held = lock(id, std::move(stop));
+    for (const SyncPack& pack : list()) {
+        if (pack.id == id) return OpenPack{std::move(held), pack, folder_of(pack)};
     }
     return std::nullopt;
 }
 
-PackFolder PackStore::folder_of(const std::string& id) const {
-    if (!is_uuid(id)) throw Error("Ungültige Pack-ID");
-    return {prepared_packs_dir() / id, base_.digests};
+PackFolder PackStore::folder_of(const SyncPack& pack) const {
+    check_id(pack.id);
+    return {pack.name, prepared_packs_dir() / pack.id, base_.digests};
 }
 
 std::filesystem::path PackStore::prepared_packs_dir() const { return base_.data_dir / "prepared-packs"; }

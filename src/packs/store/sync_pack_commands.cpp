@@ -112,7 +112,8 @@ void add_sync_pack_commands(Commands& commands, const Context& context) {
         .in_order("sync pack");
 
     commands.add("delete_sync_pack", {"packId", "deleteBackups"},
-                 [&](Text packId, std::optional<bool> deleteBackups) {
+                 [&](std::stop_token stop, Text packId, std::optional<bool> deleteBackups) {
+                     const PackLinksLock links = store.lock_links(packId, stop);
                      store.delete_sync_pack_record(packId);
                      if (deleteBackups.value_or(false))
                          pass_over_errors([&] { delete_sync_backups(context, packId); });

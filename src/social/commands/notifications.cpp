@@ -46,7 +46,7 @@ struct json::Describe<NotificationPage> {
 
 namespace {
 
-/// Unlike the other reads it never renews the session, and tells a refusal by its status alone.
+/// Unlike the other reads it is sent only once, and tells a refusal by its status alone.
 std::vector<SocialNotification> get_notifications(SocialApi& api, bool unread_only, std::stop_token stop) {
     http::Response response = api.send(
         {.url = unread_only ? "/notifications?unreadOnly=true&limit=50" : "/notifications?limit=50"}, stop);

@@ -1,9 +1,9 @@
-// The file that tells the game how to reach a shared world. The page has it written after a join and
-// removed after leaving; only the game reads it.
-#include "social/commands/topics.h"
+// The page has the relay file written after a join and removed after leaving.
+#include "social/relay_file.h"
 
 #include "core/files/files.h"
 #include "settings/settings.h"
+#include "social/commands/topics.h"
 
 #include <unistd.h>
 
@@ -12,8 +12,8 @@
 namespace {
 
 /// In the launcher-wide game folder, not in a profile's.
-std::filesystem::path relay_file(const Settings& settings) {
-    return settings.resolve_game_dir() / ".torvane" / "relay-session.json";
+std::filesystem::path common_relay_file(const Settings& settings) {
+    return social::relay_file(settings.resolve_game_dir());
 }
 
 } // namespace
@@ -25,7 +25,7 @@ void social::add_relay_file_commands(Commands& commands, const Settings& setting
             json::Object relay = {
                 {"joinCode", join_code}, {"relayOtp", relay_otp}, {"sessionId", session_id}};
             if (joins_by_itself) relay["autoJoin"] = true;
-            write_json_atomic(relay_file(settings), relay, Access::owner_only);
+            write_json_atomic(common_relay_file(settings), relay, Access::owner_only);
         };
         commands.add(name, {"sessionId", "relayOtp", "joinCode"}, write).in_order("relay file");
     };
@@ -33,7 +33,7 @@ void social::add_relay_file_commands(Commands& commands, const Settings& setting
     add_writer("social_arm_shared_world_join", true);
 
     const auto clear = [&] {
-        const std::filesystem::path file = relay_file(settings);
+        const std::filesystem::path file = common_relay_file(settings);
         if (unlink(file.c_str()) != 0 && errno != ENOENT && errno != ENOTDIR) throw SystemError(errno);
     };
     commands.add("social_clear_relay_session", {}, clear).in_order("relay file");

@@ -5,12 +5,14 @@
 #include "core/commands.h"
 #include "social/social_api.h"
 
+class ActivityHeartbeat;
 class Settings;
 class SocialConnection;
 
 namespace social {
 
-void add_user_profile_commands(Commands& commands, SocialApi& api, SocialConnection& connection);
+void add_user_profile_commands(Commands& commands, SocialApi& api, SocialConnection& connection,
+                               ActivityHeartbeat& activity);
 void add_friend_commands(Commands& commands, SocialApi& api, SocialConnection& connection);
 void add_message_commands(Commands& commands, SocialApi& api);
 void add_notification_commands(Commands& commands, SocialApi& api);

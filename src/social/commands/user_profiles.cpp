@@ -2,6 +2,7 @@
 #include "social/commands/topics.h"
 
 #include "core/text/identifier.h"
+#include "social/playing_activity.h"
 #include "social/social_connection.h"
 
 #include <set>
@@ -65,7 +66,8 @@ void check_appearance(std::uint64_t revision, const std::string& style,
 
 } // namespace
 
-void social::add_user_profile_commands(Commands& commands, SocialApi& api, SocialConnection& connection) {
+void social::add_user_profile_commands(Commands& commands, SocialApi& api, SocialConnection& connection,
+                                       ActivityHeartbeat& activity) {
     commands.add("social_get_user_profile", {"userId"}, [&](std::stop_token stop, std::string user_id) {
         return api.get<PublicUserProfile>(api_path("/users/{}", {user_id}), stop);
     });
@@ -97,8 +99,9 @@ void social::add_user_profile_commands(Commands& commands, SocialApi& api, Socia
         add_if_given(body, "showCosmetics", show_cosmetics);
         add_if_given(body, "allowFriendRequests", allow_friend_requests);
         api.patch("/users/@me/privacy", body, stop);
-        if (is_activity_hidden(presence, activity_visibility.value_or("")))
-            connection.clear_playing_activity(stop);
+        if (!is_activity_hidden(presence, activity_visibility.value_or(""))) return;
+        connection.clear_playing_activity(stop);
+        activity.tell_latest_game(); // sees itself that nobody is to know, and keeps the game's session fresh
     };
     commands
         .add("social_update_privacy",

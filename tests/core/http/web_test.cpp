@@ -1,6 +1,7 @@
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/http/transfer.h"
+#include "core/http/unanswered.h"
 #include "core/loopback.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
@@ -254,6 +255,23 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
     EXPECT_THROW(send({.url = "https://a.example.net/1", .time_limit = 50ms}, {.time_limit = 20s}),
                  http::TimedOut);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
+TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
+    internet.answer("a.example.net", "/", PretendedAnswer{.body = "done", .cut_off_after = 1});
+    const auto is_open = [&](const std::string& method) {
+        try {
+            send({.method = method, .url = "https://a.example.net/"}).text();
+        } catch (const http::Unanswered&) {
+            return true;
+        } catch (const http::Failure&) {
+        }
+        return false;
+    };
+    EXPECT_TRUE(is_open("POST"));
+    EXPECT_FALSE(is_open("GET"));
+    internet.unplug();
+    EXPECT_FALSE(is_open("POST"));
 }
 
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {

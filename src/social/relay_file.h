@@ -1,0 +1,15 @@
+// The file that tells a game how to reach a shared world: ".torvane/relay-session.json" in a game directory.
+// Only the game reads it.
+#pragma once
+
+#include <filesystem>
+
+namespace social {
+
+std::filesystem::path relay_file(const std::filesystem::path& game_dir);
+
+/// For a game that the page starts: removes what the restart into a friend's world has left for the game
+/// before it. What the page itself has written for this start stays; that alone has a "relayOtp".
+void remove_left_relay_file(const std::filesystem::path& game_dir);
+
+} // namespace social

@@ -1,0 +1,116 @@
+// Games and hooks that go on while the launcher is closed and opened again.
+#include "app/launcher.h"
+#include "app/rooms.h"
+#include "launch_fixture.h"
+
+#include <future>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+/// A hook that waits for the file "go", so that a test can look at what happens meanwhile.
+constexpr const char* slow_hook =
+    "touch hook-runs; while [ ! -e go ]; do sleep 0.01; done; rm hook-runs go; echo after >> order";
+
+class LeftGamesTest : public LaunchTest {
+protected:
+    void set_hooks(const std::string& before, const std::string& after) {
+        id = create_profile(
+            "Insel", {{"useCustomHooks", true}, {"gamePreLaunchHook", before}, {"gamePostExitHook", after}});
+        dir = game_dir(id);
+    }
+    std::uint64_t play_time() { return launcher().rooms().profiles.store.find_profile(id).totalPlaytimeSecs; }
+    bool comes(const std::string& file) {
+        return eventually([&] { return fs::exists(dir / file); });
+    }
+
+    std::string id;
+    fs::path dir;
+};
+
+} // namespace
+
+TEST_F(LeftGamesTest, AGameIsKnownAgainAndFollowedToItsEnd) {
+    set_hooks("", "touch after");
+    run("launch_game", player("anna"));
+    wait_for("the game runs");
+    const std::string games = call_text("list_game_instances");
+    quit();
+    forget_events();
+
+    EXPECT_EQ(call_text("list_game_instances"), games);
+    EXPECT_EQ(heard().at(0), "game-instances " + games);
+    EXPECT_EQ(call("launch_game", player("anna")), "Dieses Profil läuft bereits");
+    EXPECT_EQ(call("delete_profile", {{"profileId", id}, {"deleteFiles", true}}),
+              "Das Spiel läuft noch. Bitte zuerst beenden.");
+    launcher().wait_for_work(); // not for this game
+
+    clock().advance(100s);
+    leave_game(dir);
+    const std::string end = wait_for("\"exited\"");
+    EXPECT_NE(end.find(R"("exitCode":null,"message":"Minecraft wurde beendet")"), std::string::npos) << end;
+    EXPECT_TRUE(fs::exists(dir / "after"));
+    EXPECT_GE(play_time(), 100u);
+    EXPECT_EQ(call_text("list_game_instances"), "[]");
+    EXPECT_NE(read_file(dir / "logs/latest.log").find("[stdout] the game runs\n"), std::string::npos);
+    EXPECT_EQ(read_file(data_dir / "left-games.json"), "[]");
+}
+
+TEST_F(LeftGamesTest, AGameIsEndedByTheNextLauncher) {
+    set_hooks("", "");
+    run("launch_game", player("anna"));
+    wait_for("the game runs");
+    quit();
+    EXPECT_EQ(call("kill_profile_instance", {{"profileId", id}}), true);
+    EXPECT_EQ(call_text("list_game_instances"), "[]");
+    run("launch_game", player("anna"));
+    EXPECT_EQ(call("kill_game"), true);
+}
+
+TEST_F(LeftGamesTest, WhatFollowsAGameIsDoneAtTheNextOpening) {
+    set_hooks("", "touch after");
+    clock().set(std::chrono::system_clock::now() - 1h);
+    run("launch_game", player("anna"));
+    wait_for("the game runs");
+    quit();
+    put_file(dir / "end", "0");
+    const auto left = json::read_record_text<std::vector<LeftGame>>(read_file(data_dir / "left-games.json"));
+    ASSERT_TRUE(eventually([&] { return !Process::find(left.at(0).process); }));
+    EXPECT_FALSE(fs::exists(dir / "after"));
+
+    forget_events();
+    launcher();
+    wait_for("\"exited\"");
+    EXPECT_TRUE(fs::exists(dir / "after"));
+    EXPECT_GE(play_time(), 3600u);
+    quit();
+    fs::remove(dir / "after");
+    launcher().tasks().stop();
+    EXPECT_FALSE(fs::exists(dir / "after")) << "once";
+}
+
+TEST_F(LeftGamesTest, ALaunchWaitsForTheHookOfTheLastGame) {
+    set_hooks("echo before >> order", slow_hook);
+    for (const bool is_restarted : {false, true}) {
+        put_file(dir / "end", "0");
+        run("launch_game", player("anna"));
+        ASSERT_TRUE(comes("hook-runs"));
+        if (is_restarted) quit();
+        forget_events();
+        std::future<json::Value> next =
+            std::async(std::launch::async, [&] { return call("launch_game", player("anna")); });
+        EXPECT_TRUE(eventually([&] {
+            const std::vector<json::Value> told = heard("download-progress");
+            return !told.empty() && told.back().text_at("file") == "Post-Exit-Hook läuft noch…";
+        }));
+        put_file(dir / "go");
+        EXPECT_EQ(next.get().text_at("profileName"), "Insel");
+        EXPECT_EQ(read_file(dir / "order"), "before\nafter\nbefore\n");
+        ASSERT_TRUE(comes("hook-runs"));
+        put_file(dir / "go");
+        launcher().wait_for_work();
+        fs::remove(dir / "order");
+    }
+}

@@ -9,6 +9,10 @@
 #include "ownership/content_index.h"
 #include "profiles/room.h"
 
+namespace ownership {
+struct ContentIndexEntry;
+}
+
 namespace content {
 
 struct ProfileContentItem;

@@ -6,6 +6,7 @@
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 
 #include <algorithm>
 #include <deque>
@@ -42,11 +43,10 @@ void fetch_each(std::map<Id, std::optional<Answer>>& answers, std::stop_token st
 
 /// To recognise a file can wait until the next time.
 template <class Ask>
-auto nothing_without_answer(Ask ask) -> decltype(ask()) {
+void passing_over_no_answer(Ask ask) {
     try {
-        return ask();
+        ask();
     } catch (const NoAnswer&) {
-        return {};
     }
 }
 
@@ -67,15 +67,15 @@ bool is_unchanged(const fs::path& path, const FileState& state) {
 
 /// Moves a file that lies in another type's folder to its own, unless it wouldn't be listed there.
 /// Replaces nothing.
-void relocate_misfiled_content(const InstalledContent& installed, ProfileContentItem& item,
+void relocate_misfiled_content(const fs::path& game_dir, ProfileContentItem& item,
                                const std::string& platform_type) {
     const ContentType* type = find_content_type(platform_type);
     if (type == nullptr || type->name == item.contentType || !is_listed_as(*type, item.filename)) return;
-    const fs::path target = installed.game_dir / type->folder / item.filename;
+    const fs::path target = game_dir / type->folder / item.filename;
     if (path_exists(target, Links::not_followed)) return;
     std::error_code error;
     fs::create_directories(target.parent_path(), error);
-    fs::rename(installed.path_of(item), target, error);
+    fs::rename(game_dir / item.folder / item.filename, target, error);
     if (error) return;
     item.folder = type->folder;
     item.contentType = type->name;
@@ -143,29 +143,60 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
     if (unknown.empty()) return items;
 
     unknown = with_digests(unknown, stop);
-    identify_on_modrinth(unknown, stop);
+    passing_over_no_answer([&] { identify_on_modrinth(unknown, Projects::one_by_one, stop); });
     try {
-        identify_on_curseforge(unknown, stop);
+        passing_over_no_answer([&] { identify_on_curseforge(unknown, Projects::one_by_one, stop); });
     } catch (const Error&) {
-        record_identified(installed, unknown);
+        record_identified(installed.game_dir, unknown, Misfiled::moves);
         throw;
     }
-    record_identified(installed, unknown);
+    record_identified(installed.game_dir, unknown, Misfiled::moves);
     sort_content(items);
     return items;
 }
 
-void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const {
+void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
+    std::deque<ProfileContentItem> items;
+    std::deque<Candidate> held;
+    Candidates unknown;
+    for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
+        const ContentType& type = *std::ranges::find(content_types, path.parent_path(), &ContentType::folder);
+        if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
+        ProfileContentItem& item = items.emplace_back();
+        item.filename = path.filename();
+        item.folder = type.folder;
+        item.contentType = type.name;
+        unknown.push_back(&held.emplace_back(Candidate{item, game_dir / path}));
+    }
+    unknown = with_digests(unknown, stop);
+    {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(unknown, [&](const Candidate* file) { return nobodys_.contains(file->file.sha512); });
+    }
+    if (unknown.empty()) return;
+    try {
+        identify_on_modrinth(unknown, Projects::together, stop);
+        identify_on_curseforge(unknown, Projects::together, stop);
+        const std::lock_guard lock(mutex_);
+        for (const Candidate* file : unknown) {
+            if (!file->origin) nobodys_.insert(file->file.sha512);
+        }
+    } catch (const Error&) {
+        // A jar still tells its mod, and the next time a platform may, too.
+    }
+    record_identified(game_dir, unknown, Misfiled::stays);
+}
+
+void ContentLookup::identify_on_modrinth(const Candidates& candidates, Projects how,
+                                         std::stop_token stop) const {
     std::set<std::string> sha512s;
     for (const Candidate* candidate : candidates) sha512s.insert(candidate->file.sha512);
-    const VersionsOfFiles versions = nothing_without_answer([&] {
-        return modrinth_.find_versions_of_files({sha512s.begin(), sha512s.end()}, stop);
-    });
-    describe_by_projects(candidates, versions, stop);
+    const auto versions = modrinth_.find_versions_of_files({sha512s.begin(), sha512s.end()}, stop);
+    describe_by_projects(candidates, versions, how, stop);
 }
 
 void ContentLookup::describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
-                                         std::stop_token stop) const {
+                                         Projects how, std::stop_token stop) const {
     const auto project_of = [&](const Candidate* candidate) {
         const auto version = versions.find(candidate->file.sha512);
         return version == versions.end() ? std::nullopt : version->second.project_id;
@@ -174,9 +205,14 @@ void ContentLookup::describe_by_projects(const Candidates& candidates, const Ver
     for (const Candidate* candidate : candidates) {
         if (const auto id = project_of(candidate)) projects[*id];
     }
-    fetch_each(projects, stop, [&](const std::string& id, std::stop_token inner) {
-        return modrinth_.fetch_modrinth_project(id, inner);
-    });
+    if (how == Projects::together) {
+        for (ModrinthModDetail& project : modrinth_.fetch_modrinth_projects(keys_of(projects), stop))
+            projects[project.id] = std::move(project);
+    } else {
+        fetch_each(projects, stop, [&](const std::string& id, std::stop_token inner) {
+            return modrinth_.fetch_modrinth_project(id, inner);
+        });
+    }
     for (Candidate* candidate : candidates) {
         const auto id = project_of(candidate);
         if (id && projects[*id])
@@ -184,15 +220,20 @@ void ContentLookup::describe_by_projects(const Candidates& candidates, const Ver
     }
 }
 
-void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_token stop) {
+void ContentLookup::identify_on_curseforge(Candidates candidates, Projects how, std::stop_token stop) {
     std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
-    const auto matches = nothing_without_answer([&] { return match_on_curseforge(candidates, stop); });
+    const auto matches = match_on_curseforge(candidates, stop);
 
     std::map<std::uint64_t, std::optional<CurseForgeMod>> projects;
     for (const auto& [file, equal] : matches) projects[file.modId];
-    fetch_each(projects, stop, [&](std::uint64_t id, std::stop_token inner) {
-        return curseforge_.fetch_curseforge_mod(id, inner);
-    });
+    if (how == Projects::together && !projects.empty()) {
+        for (CurseForgeMod& project : curseforge_.fetch_curseforge_mods(keys_of(projects), stop))
+            projects[project.id] = std::move(project);
+    } else {
+        fetch_each(projects, stop, [&](std::uint64_t id, std::stop_token inner) {
+            return curseforge_.fetch_curseforge_mod(id, inner);
+        });
+    }
 
     for (const auto& [file, equal] : matches) {
         const std::optional<CurseForgeMod>& project = projects[file.modId];
@@ -203,9 +244,11 @@ void ContentLookup::identify_on_curseforge(Candidates candidates, std::stop_toke
 }
 
 /// The platforms have taken their time: a file that was replaced or recorded meanwhile is left alone.
-void ContentLookup::record_identified(const InstalledContent& installed, const Candidates& candidates) {
-    const StoreLock lock(installed.game_dir);
-    const ownership::IndexEntries recorded = installed.index.load_content_index();
+void ContentLookup::record_identified(const fs::path& game_dir, const Candidates& candidates,
+                                      Misfiled misfiled) const {
+    const StoreLock lock(game_dir);
+    const ownership::ContentIndex index(game_dir, base_.clock, base_.log);
+    const ownership::IndexEntries recorded = index.load_content_index();
     std::vector<ContentIndexEntry> entries;
     for (const Candidate* candidate : candidates) {
         if (!candidate->origin) continue;
@@ -214,12 +257,13 @@ void ContentLookup::record_identified(const InstalledContent& installed, const C
         if (recorded.contains(ownership::index_key(item.folder, item.filename)) ||
             !is_unchanged(candidate->path, candidate->file.state))
             continue;
-        relocate_misfiled_content(installed, item, candidate->origin->contentType);
+        if (misfiled == Misfiled::moves)
+            relocate_misfiled_content(game_dir, item, candidate->origin->contentType);
         ContentIndexEntry& entry = entries.emplace_back(*candidate->origin);
         entry.folder = item.folder;
         entry.contentType = item.contentType;
     }
-    pass_over_errors([&] { installed.index.record_content_index_entries(entries); });
+    pass_over_errors([&] { index.record_content_index_entries(entries); });
 }
 
 std::map<ProjectKey, std::string> ContentLookup::titles_of(const std::set<ProjectKey>& projects,
@@ -272,7 +316,7 @@ ContentLookup::check_content_updates(const std::string& profile_id,
                         [&](std::stop_token inner) { check_on_curseforge(on_curseforge, game, inner); }});
 
     // Else the update that is offered couldn't be installed.
-    record_identified(installed, on_modrinth);
+    record_identified(installed.game_dir, on_modrinth, Misfiled::moves);
 
     // Modrinth's answers, CurseForge's, and then the files that neither has one for.
     std::vector<ModUpdateInfo> updates;
@@ -317,7 +361,7 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
     }
     Candidates unknown = candidates;
     std::erase_if(unknown, [](const Candidate* candidate) { return candidate->item.source.has_value(); });
-    describe_by_projects(unknown, current, stop);
+    describe_by_projects(unknown, current, Projects::one_by_one, stop);
 }
 
 void ContentLookup::check_on_curseforge(const Candidates& candidates, const GameFilter& game,

@@ -7,6 +7,8 @@
 #include "content/modrinth.h"
 #include "profiles/room.h"
 
+#include <set>
+
 namespace content {
 
 class InstalledContent;
@@ -27,6 +29,11 @@ public:
     std::vector<ProfileContentItem> lookup_installed_content_metadata(const std::string& profile_id,
                                                                       std::stop_token stop);
 
+    /// To be called before something new is placed in a game directory: the files that its index doesn't know
+    /// may be of the same project. They are looked up together, switched on or off, and recorded. A platform
+    /// that doesn't tell fails nothing, and what none knows is asked for once.
+    void identify_files(const std::filesystem::path& game_dir, std::stop_token stop);
+
     /// For each file, or each of those named: whether its platform offers another version for the profile's
     /// game. What it recognises on the way is recorded. A platform that doesn't tell fails it: "no update"
     /// would be a guess.
@@ -46,11 +53,16 @@ private:
     std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(const Candidates& candidates,
                                                                            std::stop_token stop);
 
-    void identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const;
-    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
+    /// Of many projects each is asked for, as the page's list always did, or all in one request.
+    enum class Projects { one_by_one, together };
+    void identify_on_modrinth(const Candidates& candidates, Projects how, std::stop_token stop) const;
+    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions, Projects how,
                               std::stop_token stop) const;
-    void identify_on_curseforge(Candidates candidates, std::stop_token stop);
-    static void record_identified(const InstalledContent& installed, const Candidates& candidates);
+    void identify_on_curseforge(Candidates candidates, Projects how, std::stop_token stop);
+
+    enum class Misfiled { moves, stays };
+    void record_identified(const std::filesystem::path& game_dir, const Candidates& candidates,
+                           Misfiled misfiled) const;
 
     void check_on_modrinth(const Candidates& candidates, const GameFilter& game, std::stop_token stop) const;
     void check_on_curseforge(const Candidates& candidates, const GameFilter& game, std::stop_token stop);
@@ -61,6 +73,8 @@ private:
     const Modrinth& modrinth_;
     const CurseForge& curseforge_;
     Fingerprints fingerprints_;
+    std::mutex mutex_;              // guards nobodys_; held for moments only
+    std::set<std::string> nobodys_; // SHA-512 of files that no platform knows
 };
 
 } // namespace content

@@ -1,4 +1,5 @@
 // What lies in a profile: listed, switched, deleted, recognised and checked for updates.
+#include "app/rooms.h"
 #include "content/content_fixture.h"
 
 #include <sys/stat.h>
@@ -110,6 +111,35 @@ TEST_F(InstalledContentTest, MoreProjectsThanTheGuardAdmitsAtOnceAreAllRecognise
         calls.emplace_back([&] { EXPECT_EQ(rows(ask("get_installed_mods"), {"projectId"}), projects); });
     calls.clear();
     EXPECT_EQ(indexed_in(dir, {"projectId"}), projects);
+}
+
+TEST_F(InstalledContentTest, BeforeSomethingComesAllUnknownFilesAreAskedForTogetherAndOnce) {
+    for (const std::string name : {"a", "b"})
+        place_modrinth({.id = name, .project = name, .filename = name + ".jar"});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    place_curseforge({.id = 2, .project = 8, .filename = "d.jar"});
+    fs::rename(dir / "mods/b.jar", dir / "mods/b.jar.disabled");
+    modrinth.add_project("t", "t", "resourcepack");
+    modrinth.add_version({.id = "T1", .project = "t", .filename = "t.zip"});
+    put_file(dir / "resourcepacks/t.zip", jar_of("T1"));
+    put_file(dir / "mods/own.jar", "own");
+    put_file(dir / "mods/notes.txt", "notes");
+
+    content::ContentLookup& lookup = launcher().rooms().content.lookup;
+    lookup.identify_files(dir, {});
+    EXPECT_EQ(indexed_in(dir, {"filename", "projectId", "title"}),
+              (Names{"a.jar a a", "b.jar b b", "c.jar 7 Project 7", "d.jar 8 Project 8", "t.zip t t"}));
+    EXPECT_EQ(internet.requests().size(), 4u) << "files and projects, of each platform";
+    lookup.identify_files(dir, {});
+    EXPECT_EQ(internet.requests().size(), 4u);
+
+    internet.unplug();
+    put_file(dir / "mods/new.jar", jar_of("new"));
+    lookup.identify_files(dir, {});
+    internet.unplug(false);
+    modrinth.add_version({.id = "new", .project = "n", .filename = "new.jar"});
+    lookup.identify_files(dir, {});
+    EXPECT_EQ(indexed_in(dir).size(), 6u) << "what wasn't answered is asked again";
 }
 
 TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesNothing) {

@@ -28,7 +28,7 @@ Rooms::Rooms(Foundation& base)
     , content(base, settings, profiles, import_modpack())
     , modpacks(base, profiles, content)
     , packs(base, settings, profiles, content)
-    , sharing(base, settings, profiles, accounts, social)
+    , sharing(base, settings, profiles, accounts, social, cosmetics)
     , integrations(base, settings, profiles, bridge, accounts, social)
     , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs,
              undo_interrupted_syncs(base))

@@ -25,13 +25,13 @@ protected:
             if (is_from("torvane")) listed_mods.push_back(site.modpack_mod(name, name, jar(name)));
             if (is_from("modrinth")) listed_mods.push_back(listed("mods/" + name, jar(name)));
             if (is_from("curseforge")) {
-                const auto [id, is_new] = file_ids_.emplace(name, 1 + file_ids_.size());
+                const auto [entry_id, is_new] = file_ids_.emplace(name, 1 + file_ids_.size());
                 const std::uint64_t project = 1000 + static_cast<unsigned char>(name[0]);
                 if (is_new)
                     curseforge.add_file(
-                        {.id = id->second, .project = project, .filename = name, .bytes = jar(name)});
+                        {.id = entry_id->second, .project = project, .filename = name, .bytes = jar(name)});
                 listed_mods.push_back(
-                    Object{{"projectID", project}, {"fileID", id->second}, {"required", true}});
+                    Object{{"projectID", project}, {"fileID", entry_id->second}, {"required", true}});
             }
         }
         if (is_from("torvane")) site.set_modpack("p", listed_mods, {}, {{"version", version}});

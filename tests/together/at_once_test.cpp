@@ -138,14 +138,13 @@ TEST_F(AtOnce, ALaunchThatWaitedForAnUpdateStartsTheNewGameVersion) {
     EXPECT_THAT(launcher->answer_to(launch).text_at({"ok", "version"}), testing::HasSubstr("1.20.3"));
 }
 
-TEST_F(AtOnce, ASyncThatAnUpdateOvertookChangesNothing) {
+TEST_F(AtOnce, WhatAnUpdateHasBroughtMeanwhileStopsNoSync) {
     play_before_the_news();
     stage_sync();
     EXPECT_EQ(failure_of(begin_update()), "");
     leave_game(dir);
-    launcher->wait_for("server-sync-error", "", "");
-    EXPECT_EQ(sync_error, "Profil wurde während der Vorbereitung verändert; Dateien bleiben erhalten.");
-    EXPECT_EQ(mods(), (Names{"new.jar", "own.jar"}));
+    launcher->wait_for("game-log-line", "line", "the game runs");
+    EXPECT_EQ(mods(), (Names{"chat.jar", "new.jar", "own.jar"}));
     expect_all_is_well();
 }
 

@@ -11,6 +11,9 @@ using testing::AnyOf;
 
 namespace {
 
+/// A profile that is deleted is taken off the pack's list, too.
+constexpr const char* pack_has_changed = "Pack Pack wurde inzwischen geändert. Bitte erneut versuchen.";
+
 class AtOnce : public BusyProfile {
 protected:
     /// Gives the game directory of a profile that is made from the export.
@@ -41,7 +44,7 @@ TEST_F(AtOnce, BehindAnUpdateEachHasItsTurn) {
 
     release();
     EXPECT_EQ(failure_of(update), "");
-    EXPECT_THAT(failure_of(application), AnyOf("", "Verknüpftes Profil fehlt"));
+    EXPECT_THAT(failure_of(application), AnyOf("", "Verknüpftes Profil fehlt", pack_has_changed));
     EXPECT_EQ(failure_of(deletion), "");
     EXPECT_FALSE(fs::exists(dir));
     expect_all_is_well();
@@ -138,14 +141,13 @@ TEST_F(AtOnce, ALaunchThatWaitedForAnUpdateStartsTheNewGameVersion) {
     EXPECT_THAT(launcher->answer_to(launch).text_at({"ok", "version"}), testing::HasSubstr("1.20.3"));
 }
 
-TEST_F(AtOnce, ASyncThatAnUpdateOvertookChangesNothing) {
+TEST_F(AtOnce, WhatAnUpdateHasBroughtMeanwhileStopsNoSync) {
     play_before_the_news();
     stage_sync();
     EXPECT_EQ(failure_of(begin_update()), "");
     leave_game(dir);
-    launcher->wait_for("server-sync-error", "", "");
-    EXPECT_EQ(sync_error, "Profil wurde während der Vorbereitung verändert; Dateien bleiben erhalten.");
-    EXPECT_EQ(mods(), (Names{"new.jar", "own.jar"}));
+    launcher->wait_for("game-log-line", "line", "the game runs");
+    EXPECT_EQ(mods(), (Names{"chat.jar", "new.jar", "own.jar"}));
     expect_all_is_well();
 }
 

@@ -50,16 +50,16 @@ const content::CurseForgeFile& CurseForgeFileRecords::at(std::uint64_t file_id) 
     throw Error(failure != failures_.end() ? failure->second : "CurseForge-Datei nicht gefunden");
 }
 
-std::map<std::uint64_t, std::uint64_t> fetch_project_classes(const content::CurseForge& curseforge,
-                                                             const Ids& project_ids, std::stop_token stop) {
-    std::mutex mutex; // guards classes
-    std::map<std::uint64_t, std::uint64_t> classes;
+std::map<std::uint64_t, content::CurseForgeMod> fetch_projects(const content::CurseForge& curseforge,
+                                                               const Ids& project_ids, std::stop_token stop) {
+    std::mutex mutex; // guards projects
+    std::map<std::uint64_t, content::CurseForgeMod> projects;
     ask_in_batches(project_ids, stop, [&](const Ids& batch, std::stop_token inner) {
-        const std::vector<content::CurseForgeMod> found = curseforge.fetch_curseforge_mods(batch, inner);
+        std::vector<content::CurseForgeMod> found = curseforge.fetch_curseforge_mods(batch, inner);
         const std::lock_guard lock(mutex);
-        for (const content::CurseForgeMod& project : found) classes[project.id] = project.classId;
+        for (content::CurseForgeMod& project : found) projects.try_emplace(project.id, std::move(project));
     });
-    return classes;
+    return projects;
 }
 
 } // namespace modpacks

@@ -22,9 +22,9 @@ private:
     std::map<std::uint64_t, std::string> failures_;
 };
 
-/// The classes of these projects, as far as they can be had.
-std::map<std::uint64_t, std::uint64_t> fetch_project_classes(const content::CurseForge& curseforge,
-                                                             const std::vector<std::uint64_t>& project_ids,
-                                                             std::stop_token stop);
+/// These projects by their ids, as far as they can be had.
+std::map<std::uint64_t, content::CurseForgeMod> fetch_projects(const content::CurseForge& curseforge,
+                                                               const std::vector<std::uint64_t>& project_ids,
+                                                               std::stop_token stop);
 
 } // namespace modpacks

@@ -1,11 +1,28 @@
 #include "modpacks/installation.h"
 
+#include "content/content_types.h"
 #include "content/installed_content.h"
 
 namespace modpacks {
 
 std::filesystem::path Context::game_dir_of(const std::string& profile_id) const {
     return content::InstalledContent(base, profiles, profile_id).game_dir;
+}
+
+ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWork& work) {
+    return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
+}
+
+ownership::ContentIndexEntry origin_of(const std::string& path,
+                                       const std::pair<const content::ProjectKey, std::string>& project) {
+    ownership::ContentIndexEntry origin;
+    std::tie(origin.source, origin.projectId) = project.first;
+    origin.title = project.second;
+    origin.contentType = "mod";
+    for (const content::ContentType& type : content::content_types) {
+        if (path.starts_with(std::string(type.folder) + "/")) origin.contentType = type.name;
+    }
+    return origin;
 }
 
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,

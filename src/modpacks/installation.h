@@ -2,10 +2,12 @@
 // the parts that they use, their profile, their events.
 #pragma once
 
+#include "content/content_lookup.h"
 #include "content/modrinth.h"
 #include "core/files/folders.h"
 #include "loaders/loader_versions.h"
 #include "modpacks/install_records.h"
+#include "ownership/game_files.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 
@@ -32,6 +34,25 @@ struct Context {
     /// For what is needed during one piece of work only.
     FolderInMaking scratch_folder() const { return FolderInMaking(imports_dir()); }
 };
+
+/// Who brings the files of a modpack.
+inline const ownership::Bringer the_modpack{ownership::Bringer::Kind::modpack};
+
+/// Through which all that a modpack brings or takes away goes. What a killed launcher had begun is finished
+/// then, so make it before you read the pack's record.
+ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWork& work);
+
+/// Where files are fetched and unpacked before they enter the game directory: on its disk, and out of sight.
+inline std::filesystem::path staging_dir(const std::filesystem::path& game_dir) {
+    return game_dir / ".torvane";
+}
+
+/// What the content index is told of a file there: its project and that one's title.
+ownership::ContentIndexEntry origin_of(const std::string& path,
+                                       const std::pair<const content::ProjectKey, std::string>& project);
+
+/// Between a file's name and the reason.
+inline const std::string not_stored = " konnte nicht gespeichert werden: ";
 
 /// The queued download that an installation is part of; empty for a command.
 struct QueuedJob {

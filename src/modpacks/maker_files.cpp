@@ -2,6 +2,7 @@
 
 #include "content/file_checks.h"
 #include "content/room.h"
+#include "core/text/text.h"
 #include "modpacks/mod_archives.h"
 #include "modpacks/pack_archive.h"
 #include "modpacks/pack_paths.h"
@@ -50,20 +51,25 @@ public:
         return site;
     }
 
-    /// Gives the unpacked file; nothing when the archive lacks it or has another.
-    std::optional<fs::path> unpack(const std::string& path, const std::string& digest, std::stop_token stop) {
+    /// Into a new file. Gives its digests; nothing when the archive lacks it or has another.
+    std::optional<Digests> unpack(const std::string& path, const std::string& digest, const fs::path& file,
+                                  std::stop_token stop) {
         const auto entry = entries_.find(path);
         if (entry == entries_.end() || entry->second.size > largest_entry) return std::nullopt;
-        const fs::path file = folder_.path() / std::to_string(unpacked_++);
-        RunningDigests digests(content::digest_kind_of(digest));
+        WantedDigests kinds = content::digest_kind_of(digest);
+        kinds.sha1 = true;
+        RunningDigests digests(kinds);
         try {
             archive_->extract(entry->second.name, file, stop,
                               [&](std::string_view piece) { digests.add(piece); });
         } catch (const Error&) {
+            remove_folder(file);
             return std::nullopt;
         }
-        if (!content::checksum_matches(digests.finish(), digest)) return std::nullopt;
-        return file;
+        const Digests made = digests.finish();
+        if (content::checksum_matches(made, digest)) return made;
+        remove_folder(file);
+        return std::nullopt;
     }
 
 private:
@@ -95,7 +101,6 @@ private:
     const FolderInMaking folder_;
     std::optional<PackArchive> archive_;
     std::map<std::string, ArchiveEntry> entries_; // by their plain paths
-    std::atomic<std::size_t> unpacked_ = 0;
 };
 
 enum class Fate { missing, own, present, written, failed };
@@ -106,6 +111,9 @@ struct PackFile {
     Fate fate = Fate::missing;
     std::string failure = {}; // after its name
 
+    ownership::Wanted wanted() const {
+        return {path, ownership::published_digest(listed.fileHash.value_or("")), {}};
+    }
     void fail(std::string text) {
         fate = Fate::failed;
         failure = std::move(text);
@@ -114,40 +122,70 @@ struct PackFile {
 
 class PackFiles {
 public:
-    PackFiles(const Context& context, const fs::path& game_dir) : context_(context), game_dir_(game_dir) {}
+    PackFiles(const Context& context, ownership::GameFiles& game,
+              const std::vector<content::TorvaneModpackFile>& recorded)
+        : context_(context), game_(game), fetched_(staging_dir(game.game_dir)) {
+        for (const content::TorvaneModpackFile& file : recorded)
+            recorded_[safe_relative_path(display_name(file)).value_or("")] = file.fileHash.value_or("");
+    }
 
     std::unique_ptr<SiteArchive> site;
     std::atomic<std::size_t> from_archive = 0;
 
     Fate look_at(const PackFile& file, std::stop_token stop) const {
-        const fs::path target = game_dir_ / file.path;
-        if (!path_exists(target, Links::not_followed)) return Fate::missing;
-        if (soundness_of(target) != Soundness::broken) return Fate::own;
-        return has_digest(context_.base.digests, target, file.listed.fileHash.value_or(""), stop)
-                   ? Fate::present
-                   : Fate::missing;
+        const fs::path target = game_.game_dir / file.path;
+        const std::string digest = file.listed.fileHash.value_or("");
+        const bool is_one_of_a_project = !ownership::project_folder(file.path).empty();
+        if (!path_exists(target, Links::not_followed)) {
+            // Another version may stand for it, and one that is switched off is there.
+            const bool comes = !is_one_of_a_project ||
+                               game_.fate_of(the_modpack, file.wanted(), stop) == ownership::Fate::comes;
+            return comes ? Fate::missing : Fate::own;
+        }
+        if (soundness_of(target) == Soundness::broken)
+            return has_digest(context_.base.digests, target, digest, stop) ? Fate::present : Fate::missing;
+        // With the recorded content it is the pack's, and its next version takes its place.
+        const auto recorded = recorded_.find(file.path);
+        const bool is_outdated = is_one_of_a_project && recorded != recorded_.end() &&
+                                 !equal_ignoring_ascii_case(trim(recorded->second), trim(digest)) &&
+                                 has_digest(context_.base.digests, target, recorded->second, stop);
+        return is_outdated ? Fate::missing : Fate::own;
     }
 
     void place(PackFile& file, std::stop_token stop) {
         // Once more: the pack may list it twice, and a game may have written it while the archive came.
         if (file.fate == Fate::missing) file.fate = look_at(file, stop);
         if (file.fate != Fate::missing) return;
-        const fs::path target = game_dir_ / file.path;
+        const fs::path place = fetched_.path() / std::to_string(fetched_count_++);
+        ownership::Arrival arrival{file.wanted(), FileChange::MoveOf{place}};
         const std::string digest = file.listed.fileHash.value_or("");
-        if (const std::optional<fs::path> unpacked =
-                site ? site->unpack(file.path, digest, stop) : std::nullopt) {
-            move_into_place(*unpacked, target, stop);
+        if (const std::optional<Digests> unpacked =
+                site ? site->unpack(file.path, digest, place, stop) : std::nullopt) {
+            arrival.digests = *unpacked;
             ++from_archive;
-            file.fate = Fate::written;
+        } else if (const std::optional<Digests> received = download(file, place, stop)) {
+            arrival.digests = *received;
+        } else {
             return;
         }
-        if (!file.listed.fileUrl) return file.fail("keine Download-URL hinterlegt");
+        game_.bring(the_modpack, std::move(arrival), stop);
+        file.fate = Fate::written;
+    }
+
+private:
+    std::optional<Digests> download(PackFile& file, const fs::path& place, std::stop_token stop) {
+        if (!file.listed.fileUrl) {
+            file.fail("keine Download-URL hinterlegt");
+            return std::nullopt;
+        }
+        http::Destination destination{place, http::expected_digest(file.listed.fileHash.value_or(""))};
+        destination.expected.also.sha1 = true;
+        if (!is_known_digest(file.listed.fileHash.value_or("")))
+            destination.check = [&](const fs::path& received) {
+                content::check_content(received, file.path);
+            };
         try {
-            silent_
-                .download(context_.content.access, *file.listed.fileUrl,
-                          {target, http::expected_digest(digest)}, stop)
-                .keep();
-            file.fate = Fate::written;
+            return silent_.download(context_.content.access, *file.listed.fileUrl, destination, stop).keep();
         } catch (const http::WrongFile&) {
             file.fail("Hash-Prüfung fehlgeschlagen");
         } catch (const SystemError&) {
@@ -155,20 +193,24 @@ public:
         } catch (const Error& error) {
             file.fail("Download fehlgeschlagen: " + std::string(error.what()));
         }
+        return std::nullopt;
     }
 
-private:
     const Context& context_;
-    const fs::path& game_dir_;
+    ownership::GameFiles& game_;
+    const FolderInMaking fetched_;
+    std::atomic<std::size_t> fetched_count_ = 0;
+    std::map<std::string, std::string> recorded_; // digests by path
     SilentServices silent_;
 };
 
 } // namespace
 
-PlacedFiles place_pack_files(const Context& context, const fs::path& game_dir,
+PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
+                             const std::vector<content::TorvaneModpackFile>& recorded,
                              const content::TorvaneModpackDetail& detail, const Progress& progress,
                              std::size_t counted, std::stop_token stop) {
-    PackFiles placement(context, game_dir);
+    PackFiles placement(context, game, recorded);
     std::vector<PackFile> files;
     std::vector<std::string> paths;
     std::size_t missing = 0;

@@ -21,7 +21,8 @@ public:
         : context_(context), pack_(pack), silent_(silent), plan_(plan) {}
 
     /// Gives the mod's place in the plan. A mod whose file name is already there isn't added again.
-    std::size_t add(TorvaneModpackMod mod, std::optional<ModrinthVersion> version) {
+    std::size_t add(TorvaneModpackMod mod, std::optional<ModrinthVersion> version,
+                    std::optional<content::ProjectKey> project = {}) {
         std::size_t place = plan_.mods.size();
         if (!mod.fileName.empty())
             place = by_name_.emplace(to_lower_ascii(mod.fileName), place).first->second;
@@ -37,6 +38,7 @@ public:
             }
         }
         plan_.mods.push_back(std::move(mod));
+        plan_.projects.push_back(std::move(project));
         links_.emplace_back();
         return place;
     }
@@ -135,6 +137,7 @@ private:
                 continue;
             }
             by_question_.emplace(Question{Kind::project, answer.version->project_id}, place);
+            plan_.projects[place] = {"modrinth", answer.version->project_id};
             versions.emplace_back(place, &*answer.version);
         }
         return versions;
@@ -214,7 +217,8 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
     for (std::size_t place = 0; place < resolutions_.size(); ++place) {
         Resolution& resolution = resolutions_[place];
         if (resolution.mod) {
-            dependencies.add(std::move(*resolution.mod), std::move(resolution.version));
+            dependencies.add(std::move(*resolution.mod), std::move(resolution.version),
+                             std::move(resolution.project));
             continue;
         }
         const TorvaneModpackMod& listed = detail_.mods[place];
@@ -253,6 +257,8 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
         Resolution& resolution = resolutions_[place];
         const auto ask = [&] {
             const std::optional<std::uint64_t> id = file_id_of(mod);
+            if (id && records.at(*id).modId != 0)
+                resolution.project = {"curseforge", std::to_string(records.at(*id).modId)};
             resolution.mod =
                 id ? resolver.resolve_curseforge_file(mod, records.at(*id), inner)
                    : resolver.resolve_modpack_mod_download(mod, {pack.mcVersion, pack.loader}, pack.channel,

@@ -17,6 +17,7 @@ struct ModPlan {
     /// The pack's own mods keep their mark.
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<bool> needed; // by their places: required, or needed by one that is
+    std::vector<std::optional<content::ProjectKey>> projects; // likewise, as far as their platform has told
     std::vector<content::TorvaneModpackMod> unresolved;
     std::vector<std::string> failures;
     bool lacks_needed = false; // something required is among the failures
@@ -35,6 +36,7 @@ private:
     struct Resolution {
         std::optional<content::TorvaneModpackMod> mod;
         std::optional<content::ModrinthVersion> version;
+        std::optional<content::ProjectKey> project;
         std::optional<std::string> error;
     };
     void resolve(bool only_curseforge, std::stop_token stop);

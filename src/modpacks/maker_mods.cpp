@@ -6,8 +6,6 @@
 #include "modpacks/mod_archives.h"
 #include "modpacks/pack_paths.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 namespace fs = std::filesystem;
@@ -16,22 +14,42 @@ namespace modpacks {
 
 using content::TorvaneModpackMod;
 
-MakerMods::MakerMods(const Context& context, const fs::path& game_dir,
-                     std::vector<TorvaneModpackMod> recorded, ModPlan plan)
-    : context_(context), folder_(game_dir / "mods"), recorded_(std::move(recorded)), plan_(std::move(plan)),
+MakerMods::MakerMods(const Context& context, ownership::GameFiles& game,
+                     std::vector<TorvaneModpackMod> recorded, ModPlan plan, std::stop_token stop)
+    : context_(context), game_(game), folder_(game.game_dir / "mods"), fetched_(staging_dir(game.game_dir)),
+      recorded_(std::move(recorded)), plan_(std::move(plan)), origins_(plan_.mods.size()),
       fates_(plan_.mods.size(), Fate::failed) {
     for (const TorvaneModpackMod& mod : recorded_) recorded_names_.emplace(trim(mod.fileName));
+    find_origins(std::move(stop));
 }
 
-bool MakerMods::is_users_own(const std::string& name) const {
-    return !recorded_names_.contains(name) && path_exists(folder_ / name, Links::not_followed);
+/// Only when something new comes.
+void MakerMods::find_origins(std::stop_token stop) {
+    std::set<content::ProjectKey> projects;
+    for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
+        const std::optional<std::string> name = modpack_file_name(plan_.mods[place].fileName);
+        if (name && plan_.projects[place] && !is_there(*name)) projects.insert(*plan_.projects[place]);
+    }
+    if (projects.empty()) return;
+    const auto titles = context_.content.lookup.titles_of(projects, stop);
+    for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
+        if (!plan_.projects[place]) continue;
+        const auto project = titles.find(*plan_.projects[place]);
+        if (project != titles.end()) origins_[place] = origin_of("mods/", *project);
+    }
+}
+
+/// Switched on or off.
+bool MakerMods::is_there(const std::string& name) const {
+    return path_exists(folder_ / name, Links::not_followed) ||
+           path_exists(disabled_variant_path(folder_ / name), Links::not_followed);
 }
 
 std::vector<TorvaneModpackMod> MakerMods::newcomers() const {
     std::vector<TorvaneModpackMod> mods;
     for (const TorvaneModpackMod& mod : plan_.mods) {
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
-        if (name && !recorded_names_.contains(*name) && !is_users_own(*name)) mods.push_back(mod);
+        if (name && !recorded_names_.contains(*name) && !is_there(*name)) mods.push_back(mod);
     }
     return mods;
 }
@@ -42,7 +60,7 @@ Placed MakerMods::place(Progress& progress, std::stop_token stop) {
     const auto work = [&](std::size_t place, std::stop_token inner) {
         const TorvaneModpackMod& mod = plan_.mods[place];
         try {
-            fates_[place] = place_mod(mod, inner);
+            fates_[place] = place_mod(place, inner);
         } catch (const Error& error) {
             errors[place] = error.what();
             return;
@@ -62,36 +80,54 @@ Placed MakerMods::place(Progress& progress, std::stop_token stop) {
     return placed;
 }
 
-MakerMods::Fate MakerMods::place_mod(const TorvaneModpackMod& mod, std::stop_token stop) {
+ownership::Wanted MakerMods::wanted(std::size_t place) const {
+    const TorvaneModpackMod& mod = plan_.mods[place];
     const std::optional<std::string> name = modpack_file_name(mod.fileName);
     if (!name) throw Error("Ungültiger Datei-Zielpfad im Modpack.");
-    const fs::path target = folder_ / *name;
-    // Asked first: otherwise a ".disabled" copy would get the user's file recorded as the pack's.
-    if (is_users_own(*name)) return Fate::own;
-    if (path_exists(disabled_variant_path(target), Links::not_followed)) return Fate::switched_off;
-    const std::string digest = mod.fileHash.value_or("");
-    if (is_known_digest(digest)
-            ? has_digest(context_.base.digests, target, digest, stop)
-            : path_exists(target, Links::not_followed) && soundness_of(target) != Soundness::broken)
-        return Fate::present;
+    return {"mods/" + *name, ownership::published_digest(mod.fileHash.value_or("")), origins_[place]};
+}
 
+MakerMods::Fate MakerMods::place_mod(std::size_t place, std::stop_token stop) {
+    const TorvaneModpackMod& mod = plan_.mods[place];
+    const ownership::Wanted file = wanted(place);
+    const std::string name = file.path.substr(std::string_view("mods/").size());
+    const auto told = [&](ownership::Fate fate) {
+        if (fate == ownership::Fate::comes) return Fate::downloaded;
+        if (fate == ownership::Fate::place_taken || !recorded_names_.contains(name)) return Fate::own;
+        return path_exists(folder_ / name, Links::followed) ? Fate::present : Fate::switched_off;
+    };
+    // Without a digest, a damaged file passes for the mod.
+    const bool is_damaged = !is_known_digest(mod.fileHash.value_or("")) &&
+                            soundness_of(game_.game_dir / file.path) == Soundness::broken;
+    const ownership::Fate fate = is_damaged ? ownership::Fate::comes : game_.fate_of(the_modpack, file, stop);
+    if (fate != ownership::Fate::comes) return told(fate);
+    ownership::Arrival arrival = fetch(place, stop);
+    return with_prefix(mod.fileName + not_stored,
+                       [&] { return told(game_.bring(the_modpack, std::move(arrival), stop)); });
+}
+
+ownership::Arrival MakerMods::fetch(std::size_t place, std::stop_token stop) {
+    const TorvaneModpackMod& mod = plan_.mods[place];
+    ownership::Arrival arrival{wanted(place), FileChange::MoveOf{fetched_.path() / std::to_string(place)}};
     try {
-        http::Destination destination{target, http::expected_digest(digest)};
-        destination.check = [&](const fs::path& file) { content::check_content(file, target); };
-        http::ReceivedFile file = receive(mod, destination, stop);
-        context_.base.digests.remember(target, file.keep());
+        http::Destination destination{fetched_.path() / std::to_string(place),
+                                      http::expected_digest(mod.fileHash.value_or(""))};
+        destination.expected.also.sha1 =
+            true; // where none is published, it tells the file from a damaged one
+        destination.check = [&](const fs::path& file) { content::check_content(file, arrival.path); };
+        arrival.digests = receive(mod, destination, stop).keep();
     } catch (const content::WrongContent& wrong) {
         throw Error("Archivprüfung fehlgeschlagen: " + mod.fileName + " ist " + wrong.what());
     } catch (const http::WrongFile&) {
         throw Error("Hash-Prüfung fehlgeschlagen: " + mod.fileName);
     } catch (const SystemError& error) {
-        throw Error(mod.fileName + " konnte nicht gespeichert werden: " + error.what());
+        throw Error(mod.fileName + not_stored + error.what());
     } catch (const http::Failure& error) {
         throw Error(mod.fileName + " konnte nicht heruntergeladen werden: " + error.what());
     } catch (const http::Refused& error) {
         throw Error(mod.fileName + " konnte nicht heruntergeladen werden: " + error.what());
     }
-    return Fate::downloaded;
+    return arrival;
 }
 
 http::ReceivedFile MakerMods::receive(const TorvaneModpackMod& mod, const http::Destination& destination,
@@ -122,8 +158,9 @@ bool MakerMods::lacks_needed() const {
     return plan_.lacks_needed;
 }
 
-std::vector<TorvaneModpackMod> MakerMods::remove_dropped(const std::set<std::string>& spared) const {
-    std::vector<TorvaneModpackMod> the_packs, failed = plan_.unresolved;
+Settled MakerMods::settle(const std::set<std::string>& spared) const {
+    Settled settled;
+    std::vector<TorvaneModpackMod> failed = plan_.unresolved;
     std::set<std::string> names, failed_ids, failed_names;
     for (std::size_t place = 0; place < fates_.size(); ++place) {
         const TorvaneModpackMod& mod = plan_.mods[place];
@@ -131,8 +168,11 @@ std::vector<TorvaneModpackMod> MakerMods::remove_dropped(const std::set<std::str
             failed.push_back(mod);
             continue;
         }
-        names.emplace(trim(mod.fileName));
-        if (fates_[place] != Fate::own) the_packs.push_back(mod);
+        const std::string name(trim(mod.fileName));
+        names.insert(name);
+        // One whose place another version has taken stays recorded, and comes again when that goes.
+        if (is_there(name)) settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
+        if (fates_[place] != Fate::own || !is_there(name)) settled.mods.push_back(mod);
     }
     for (const TorvaneModpackMod& mod : failed) {
         failed_ids.insert(mod.id);
@@ -144,18 +184,17 @@ std::vector<TorvaneModpackMod> MakerMods::remove_dropped(const std::set<std::str
     for (const TorvaneModpackMod& old : recorded_) {
         const std::optional<std::string> name = content::last_path_part(trim(old.fileName));
         if (!name || names.contains(*name)) continue;
-        const fs::path file = folder_ / *name;
         const bool stays = failed_ids.contains(old.id) || failed_names.contains(old.fileName) ||
                            (anything_failed && old.id.starts_with(added_dependency));
-        if (!stays && !spared.contains(*name)) unlink(file.c_str());
-        if (stays && modpack_file_name(old.fileName) &&
-            (path_exists(file, Links::not_followed) ||
-             path_exists(disabled_variant_path(file), Links::not_followed))) {
-            the_packs.push_back(old);
+        if (!stays && !spared.contains(*name))
+            settled.dropped.push_back(
+                {"mods/" + *name, ownership::published_digest(old.fileHash.value_or(""))});
+        if (stays && modpack_file_name(old.fileName) && is_there(*name)) {
+            settled.mods.push_back(old);
             names.insert(*name);
         }
     }
-    return the_packs;
+    return settled;
 }
 
 } // namespace modpacks

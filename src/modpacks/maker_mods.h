@@ -1,5 +1,5 @@
 // The mods of one of the maker's packs in a profile's "mods" folder. A file there is the pack's when the
-// pack's state records its name; every other is the user's, and is neither replaced nor deleted.
+// pack's state records its name and its content; every other is the user's.
 #pragma once
 
 #include "modpacks/maker_mod_plan.h"
@@ -12,10 +12,17 @@ struct Placed {
     std::vector<std::string> failures = {};
 };
 
+/// What a game directory holds of the pack from now on.
+struct Settled {
+    std::vector<content::TorvaneModpackMod> mods = {};
+    std::vector<ownership::Arrival> in_place = {}; // without content
+    std::vector<ownership::Departure> dropped = {};
+};
+
 class MakerMods {
 public:
-    MakerMods(const Context& context, const std::filesystem::path& game_dir,
-              std::vector<content::TorvaneModpackMod> recorded, ModPlan plan);
+    MakerMods(const Context& context, ownership::GameFiles& game,
+              std::vector<content::TorvaneModpackMod> recorded, ModPlan plan, std::stop_token stop);
 
     /// Those that are about to become the pack's and aren't recorded yet.
     std::vector<content::TorvaneModpackMod> newcomers() const;
@@ -26,24 +33,29 @@ public:
     /// Whether a required mod is missing after that, or one that it needs.
     bool lacks_needed() const;
 
-    /// Deletes the recorded mods that the pack no longer has, but for the spared names.
-    /// Gives all that are the pack's now.
-    std::vector<content::TorvaneModpackMod> remove_dropped(const std::set<std::string>& spared) const;
+    /// The recorded mods that the pack no longer has are dropped, but for the spared names.
+    Settled settle(const std::set<std::string>& spared) const;
 
 private:
     enum class Fate { failed, switched_off, own, present, downloaded };
 
-    Fate place_mod(const content::TorvaneModpackMod& mod, std::stop_token stop);
-    bool is_users_own(const std::string& name) const;
+    void find_origins(std::stop_token stop);
+    ownership::Wanted wanted(std::size_t place) const;
+    Fate place_mod(std::size_t place, std::stop_token stop);
+    ownership::Arrival fetch(std::size_t place, std::stop_token stop);
     http::ReceivedFile receive(const content::TorvaneModpackMod& mod, const http::Destination& destination,
                                std::stop_token stop);
+    bool is_there(const std::string& name) const;
 
     const Context& context_;
+    ownership::GameFiles& game_;
     const std::filesystem::path folder_;
+    const FolderInMaking fetched_;
     const std::vector<content::TorvaneModpackMod> recorded_;
     std::set<std::string> recorded_names_;
     const ModPlan plan_;
-    std::vector<Fate> fates_; // by the places of the plan's mods
+    std::vector<std::optional<ownership::ContentIndexEntry>> origins_; // by the places of the plan's mods
+    std::vector<Fate> fates_;                                          // likewise
     SilentServices silent_;
 };
 

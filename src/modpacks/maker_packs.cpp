@@ -1,9 +1,9 @@
 #include "modpacks/maker_packs.h"
 
-#include "content/installed_content.h"
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/maker_files.h"
+#include "modpacks/mod_archives.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
@@ -21,16 +21,41 @@ ResolvedLoader resolve_loader(const Context& context, const content::TorvaneModp
                                                   pack.mcVersion, stop);
 }
 
-/// The names in "mods" that are wanted there for another reason than being one of the pack's mods.
-std::set<std::string> otherwise_wanted_mods(const Context& context, const Profiles::AtWork& work,
-                                            const TorvaneModpackDetail& detail) {
-    std::set<std::string> names =
-        content::InstalledContent(context.base, work.profile.id, work.game_dir).load_required_mod_files();
-    for (const content::TorvaneModpackFile& file : detail.files) {
-        const fs::path path = safe_relative_path(display_name(file)).value_or("");
-        if (path.parent_path() == "mods") names.insert(path.filename());
+/// The paths in the three folders that the pack lists among its other files. What was recorded there of its
+/// mods isn't dropped.
+std::set<std::string> content_among_files(const std::vector<content::TorvaneModpackFile>& files) {
+    std::set<std::string> paths;
+    for (const content::TorvaneModpackFile& file : files) {
+        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        if (!ownership::project_folder(path).empty()) paths.insert(path);
     }
-    return names;
+    return paths;
+}
+
+/// What the pack no longer lists goes with its last version, and a library with what needed it.
+void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePackState& before,
+            TorvanePackState state, const std::vector<content::TorvaneModpackFile>& listed,
+            std::stop_token stop) {
+    const std::set<std::string> files = content_among_files(listed);
+    std::set<std::string> spared;
+    for (const std::string& path : files) spared.insert(fs::path(path).filename());
+    Settled settled = mods.settle(spared);
+    state.mods = std::move(settled.mods);
+    for (const std::string& path : files) {
+        if (path_exists(game.game_dir / path, Links::not_followed)) settled.in_place.push_back({{path}, {}});
+    }
+    for (const content::TorvaneModpackFile& file : before.files) {
+        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        // Without a known content it may be the player's.
+        if (!ownership::project_folder(path).empty() && !files.contains(path) &&
+            is_known_digest(file.fileHash.value_or("")))
+            settled.dropped.push_back({path, ownership::published_digest(file.fileHash.value_or(""))});
+    }
+    ownership::Change change =
+        game.plan(the_modpack, std::move(settled.in_place), settled.dropped, std::move(stop));
+    change.files.push_back(
+        {game.game_dir / torvane_pack_state_name, FileChange::Bytes{json::write_pretty_json(state)}});
+    ownership::carry_out({&change}, {});
 }
 
 void save(const Context& context, const Profiles::AtWork& work, const TorvanePackState& state) {
@@ -44,16 +69,16 @@ Progress progress_of(const Context& context, const Profiles::AtWork& work, const
 /// Takes the game directory from the state that is stored there to the pack as it is published. Counts what
 /// it wrote as repaired.
 ModpackInstallResult install_torvane_modpack_files(const Context& context, const Profiles::AtWork& work,
-                                                   TorvanePackState state, const TorvaneModpackDetail& detail,
-                                                   ModLookup& lookup, Progress& progress,
-                                                   std::stop_token stop) {
+                                                   ownership::GameFiles& game, TorvanePackState state,
+                                                   const TorvaneModpackDetail& detail, ModLookup& lookup,
+                                                   Progress& progress, std::stop_token stop) {
     const std::size_t listed = detail.mods.size() + detail.files.size();
     create_folders(work.game_dir / "mods");
     progress.total = listed;
     ModPlan plan = lookup.plan(progress, stop);
     progress.total = plan.mods.size() + detail.files.size();
 
-    MakerMods mods(context, work.game_dir, state.mods, std::move(plan));
+    MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.
     if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {
         state.mods.insert(state.mods.end(), newcomers.begin(), newcomers.end());
@@ -62,16 +87,15 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     }
     Placed placed = mods.place(progress, stop);
     PlacedFiles files =
-        place_pack_files(context, work.game_dir, detail, progress, mods.installed_count(), stop);
+        place_pack_files(context, game, state.files, detail, progress, mods.installed_count(), stop);
 
     const bool was_whole = state.packCatalogHash.has_value();
     if (!was_whole || placed.written + files.written > 0) flush_whole_disk(work.game_dir);
 
-    state = build_torvane_pack_state(detail);
-    if (mods.lacks_needed()) state.packCatalogHash.reset();
-    state.mods = mods.remove_dropped(otherwise_wanted_mods(context, work, detail));
-    state.files = std::move(files.in_place);
-    save(context, work, state);
+    TorvanePackState installed = build_torvane_pack_state(detail);
+    if (mods.lacks_needed()) installed.packCatalogHash.reset();
+    installed.files = std::move(files.in_place);
+    settle(game, mods, state, std::move(installed), detail.files, stop);
     progress.total = listed;
     progress.done();
 
@@ -124,6 +148,7 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     const Profiles::AtWork work = begin_profile(context, job, profile_name.value_or(pack.name),
                                                 pack.mcVersion, resolve_loader(context, pack, stop), stop);
 
+    ownership::GameFiles game = game_files_of(context, work);
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (state) {
         follow_pack(context, work.profile, pack, stop); // it may have changed since the job was interrupted
@@ -135,7 +160,7 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     progress.total = detail.mods.size() + detail.files.size();
     progress.tell("profile", 0, "Profil wird erstellt...");
     ModpackInstallResult result =
-        install_torvane_modpack_files(context, work, std::move(*state), detail, lookup, progress, stop);
+        install_torvane_modpack_files(context, work, game, std::move(*state), detail, lookup, progress, stop);
     std::swap(result.modsInstalled, result.modsRepaired);
     return result;
 }
@@ -147,6 +172,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
     // Without a pack there is nothing to wait for.
     file_state(context.game_dir_of(profile_id) / torvane_pack_state_name);
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
+    ownership::GameFiles game = game_files_of(context, work);
     std::optional<TorvanePackState> state =
         read_json_file<TorvanePackState>(work.game_dir / torvane_pack_state_name);
     if (!state) throw SystemError(ENOENT);
@@ -154,17 +180,19 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
-    return refresh_torvane_modpack(context.patient(), work, std::move(*state), detail, stop, job);
+    return refresh_torvane_modpack(context.patient(), work, game, std::move(*state), detail, stop, job);
 }
 
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
-                                             TorvanePackState state, const TorvaneModpackDetail& detail,
-                                             std::stop_token stop, const QueuedJob& job) {
+                                             ownership::GameFiles& game, TorvanePackState state,
+                                             const TorvaneModpackDetail& detail, std::stop_token stop,
+                                             const QueuedJob& job) {
     wait_for_copies(context.profiles, work, stop);
     follow_pack(context, work.profile, detail.modpack, stop);
     ModLookup lookup(context, detail);
     Progress progress = progress_of(context, work, job);
-    return install_torvane_modpack_files(context, work, std::move(state), detail, lookup, progress, stop);
+    return install_torvane_modpack_files(context, work, game, std::move(state), detail, lookup, progress,
+                                         stop);
 }
 
 } // namespace modpacks

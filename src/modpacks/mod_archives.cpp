@@ -3,6 +3,7 @@
 #include "content/file_checks.h"
 #include "core/files/folders.h"
 #include "core/tasks/tasks.h"
+#include "modpacks/installation.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
 
@@ -55,21 +56,25 @@ ModArchives find_broken_mod_archives(const fs::path& game_dir, std::stop_token s
     return archives;
 }
 
-bool check_torvane_pack_files(const fs::path& game_dir, const TorvanePackState& state,
+bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePackState& state,
                               const std::set<std::string>& mods_known_whole) {
+    const auto is_in_place = [&](const std::string& path, const std::optional<std::string>& digest) {
+        const fs::path file = game.game_dir / path;
+        if (ownership::project_folder(path).empty()) return soundness_of(file) == Soundness::whole;
+        return path_exists(disabled_variant_path(file), Links::not_followed) ||
+               soundness_of(file) == Soundness::whole ||
+               game.fate_of(the_modpack, {path, ownership::published_digest(digest.value_or("")), {}}, {}) ==
+                   ownership::Fate::place_taken;
+    };
     const auto mod_is_missing = [&](const content::TorvaneModpackMod& mod) {
         if (!mod.required) return false;
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
-        if (!name) return true;
-        const fs::path file = game_dir / "mods" / *name;
-        return !mods_known_whole.contains(*name) &&
-               !path_exists(disabled_variant_path(file), Links::not_followed) &&
-               soundness_of(file) != Soundness::whole;
+        return !name || (!mods_known_whole.contains(*name) && !is_in_place("mods/" + *name, mod.fileHash));
     };
     const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {
         if (!file.required) return false;
         const std::optional<std::string> path = safe_relative_path(display_name(file));
-        return !path || soundness_of(game_dir / *path) != Soundness::whole;
+        return !path || !is_in_place(*path, file.fileHash);
     };
     return std::none_of(state.mods.begin(), state.mods.end(), mod_is_missing) &&
            std::none_of(state.files.begin(), state.files.end(), file_is_missing);

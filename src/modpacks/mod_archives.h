@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/file_digests.h"
+#include "ownership/game_files.h"
 
 #include <set>
 #include <vector>
@@ -30,8 +31,9 @@ struct ModArchives {
 /// its way into the folder.
 ModArchives find_broken_mod_archives(const std::filesystem::path& game_dir, std::stop_token stop);
 
-/// Whether all that the state requires is in place. A mod that is switched off counts as there.
-bool check_torvane_pack_files(const std::filesystem::path& game_dir, const TorvanePackState& state,
+/// Whether all that the state requires is in place. What is switched off counts as there, and so does a mod,
+/// resource pack or shader pack for which another version stands.
+bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePackState& state,
                               const std::set<std::string>& mods_known_whole);
 
 } // namespace modpacks

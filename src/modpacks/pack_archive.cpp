@@ -41,9 +41,10 @@ void PackArchive::extract(const std::string& name, const fs::path& file, std::st
         const ArchiveEntry entry = reader.find(name).value();
         const std::uint64_t size = entry.size.value_or(0);
         ensure_free_space(file.parent_path(), size);
-        if (entry.kind == ArchiveEntry::Kind::link)
+        if (entry.kind == ArchiveEntry::Kind::link) {
             write_all(open_file(file, O_WRONLY | O_CREAT | O_EXCL).number(), entry.link_target);
-        else
+            if (seen) seen(entry.link_target);
+        } else
             reader.extract_to(file, size, stop, seen);
     });
 }

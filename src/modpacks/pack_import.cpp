@@ -3,6 +3,7 @@
 #include "content/file_checks.h"
 #include "content/room.h"
 #include "core/text/text.h"
+#include "modpacks/mod_archives.h"
 #include "modpacks/modpack_source.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_placement.h"
@@ -60,10 +61,11 @@ public:
     Import(const Context& context, const ImportWish& wish, const PlatformPack& pack, std::stop_token stop)
         : context_(context), wish_(wish), pack_(pack), from_modrinth_(pack.platform == Platform::modrinth),
           work_(begin_profile(context, wish.job, profile_name(), pack.game_version, pack.loader, stop)),
+          game_(game_files_of(context, work_)),
           progress_(context.base.events, import_event, work_.profile.id, wish.job.id) {}
 
     /// The files by hand are recorded as the pack's now: nobody tells when the player has put them in place.
-    ModpackImportResult run(const std::vector<ListedFile>& files, FilesByHand by_hand, std::stop_token stop) {
+    ModpackImportResult run(std::vector<ListedFile> files, FilesByHand by_hand, std::stop_token stop) {
         result_.manualDownloads = std::move(by_hand.downloads);
         managed_ = std::move(by_hand.targets);
         result_.profileId = work_.profile.id;
@@ -72,9 +74,10 @@ public:
         progress_.tell("metadata", 0,
                        from_modrinth_ ? "Modrinth-Dateien werden vorbereitet..."
                                       : "CurseForge-Dateien werden installiert...");
+        find_origins_on_modrinth(context_.content.lookup, files, stop);
         PackPlacement placement(context_, pack_.archive, wanted_overrides(), work_.game_dir);
         placement.for_each_file(files, stop, [&](std::size_t index, std::stop_token inner) {
-            place_file(placement, files[index], inner);
+            place_file(placement, index, files[index], inner);
         });
         if (from_modrinth_ && !failures_.empty()) {
             throw Error(std::to_string(failures_.size()) +
@@ -84,7 +87,6 @@ public:
 
         progress_.tell("overrides", result_.modsInstalled, "Overrides werden kopiert...");
         place_overrides(placement, stop);
-        create_folders(work_.game_dir);
         flush_whole_disk(work_.game_dir); // whoever hears that it is completed may lose power
         if (wish_.origin) {
             pack_source_store(context_.base, work_.game_dir)
@@ -127,10 +129,15 @@ private:
         return overrides;
     }
 
-    void place_file(PackPlacement& placement, const ListedFile& file, std::stop_token stop) {
+    void place_file(PackPlacement& placement, std::size_t index, const ListedFile& file,
+                    std::stop_token stop) {
+        auto fate = ownership::Fate::comes;
         try {
             if (file.fault) throw Error(file.fault->of_import);
-            if (!is_played_world(file.target)) placement.place_file(file, stop);
+            // Without a digest, only its content tells whether the file is there.
+            if (is_known_digest(file.digest)) fate = game_.fate_of(the_modpack, file.wanted(), stop);
+            if (fate == ownership::Fate::comes && !is_played_world(file.target))
+                fate = bring(file.name, placement.fetch_file(index, file, stop), stop);
         } catch (const Error& error) {
             const std::lock_guard lock(mutex_);
             failures_.insert(error.what());
@@ -141,7 +148,7 @@ private:
         else
             progress_.count(split(file.target, '/').front(), file.name);
         const std::lock_guard lock(mutex_);
-        managed_.insert(file.target);
+        if (fate != ownership::Fate::place_taken) managed_.insert(file.target);
         ++result_.modsInstalled;
     }
 
@@ -150,8 +157,10 @@ private:
             pass_over_errors([&] { create_folders(work_.game_dir / folder); });
         for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
             try {
-                placement.place_override(index, stop);
-                managed_.insert(*placement.overrides()[index].target);
+                if (stop.stop_requested()) throw Stopped();
+                const std::string& target = *placement.overrides()[index].target;
+                bring(target, placement.unpacked_override(index), stop);
+                managed_.insert(target);
                 ++result_.overridesCopied;
             } catch (const Error& error) {
                 failures_.insert(error.what());
@@ -159,11 +168,17 @@ private:
         }
     }
 
+    ownership::Fate bring(const std::string& name, ownership::Arrival arrival, std::stop_token stop) {
+        return with_prefix(name + not_stored,
+                           [&] { return game_.bring(the_modpack, std::move(arrival), stop); });
+    }
+
     const Context& context_;
     const ImportWish& wish_;
     const PlatformPack& pack_;
     const bool from_modrinth_;
     const Profiles::AtWork work_;
+    ownership::GameFiles game_;
     Progress progress_;
 
     std::mutex mutex_; // guards what follows while the files come

@@ -2,7 +2,6 @@
 
 #include "content/content_types.h"
 #include "core/files/names.h"
-#include "core/http/download.h"
 #include "core/text/text.h"
 
 namespace fs = std::filesystem;
@@ -33,14 +32,6 @@ fs::path disabled_variant_path(fs::path file) { return file += content::disabled
 bool lies_in_world(std::string_view plain_path) {
     constexpr std::string_view saves = "saves/";
     return plain_path.starts_with(saves) && plain_path.find('/', saves.size()) != plain_path.npos;
-}
-
-void move_into_place(const fs::path& file, const fs::path& target, std::stop_token stop) {
-    if (rename(file.c_str(), target.c_str()) == 0) return;
-    create_folders(target.parent_path());
-    if (rename(file.c_str(), target.c_str()) == 0) return;
-    if (errno != EXDEV) throw SystemError(errno);
-    http::ReceivedFile(file, {target}, stop).keep();
 }
 
 } // namespace modpacks

@@ -24,8 +24,4 @@ std::filesystem::path disabled_variant_path(std::filesystem::path file);
 /// Whether it lies below "saves/<name>/". A world may have been played in, whoever brought it.
 bool lies_in_world(std::string_view plain_path);
 
-/// Renames a file over the target, or copies it where that lies on another disk. Missing folders are made.
-void move_into_place(const std::filesystem::path& file, const std::filesystem::path& target,
-                     std::stop_token stop);
-
 } // namespace modpacks

@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/mod_archives.h"
+#include "modpacks/pack_paths.h"
 #include "modpacks/pack_releases.h"
 
 #include <algorithm>
@@ -44,8 +45,11 @@ std::vector<std::string> find_files_of(const Context& context, const PlatformPac
         found.insert(path);
     };
     const auto look_at_file = [&](const ListedFile& file, std::stop_token inner) {
-        if (!file.fault && has_digest(context.base.digests, game_dir / file.target, file.digest, inner))
-            note(file.target);
+        if (file.fault) return;
+        const std::string name(ownership::without_disabled(file.target));
+        for (const fs::path& path : {game_dir / name, disabled_variant_path(game_dir / name)}) {
+            if (has_digest(context.base.digests, path, file.digest, inner)) note(file.target);
+        }
     };
     const auto look_at_override = [&](const Override& each, std::stop_token inner) {
         if (each.target && pack.archive.is_unpacked_at(each.entry, game_dir / *each.target, inner))

@@ -32,80 +32,80 @@ void add_missing(std::vector<std::string>& paths, const std::vector<std::string>
                  [&](const std::string& path) { return !known.contains(path); });
 }
 
-/// One update, from the moment at which the new version's archive is there.
+/// One update, from the moment at which the new version's archive is there. It happens whole or not at all.
 class Update {
 public:
-    Update(const Context& context, const Profiles::AtWork& work, ExternalPackState installed,
-           const PlatformPack& pack)
-        : context_(context), work_(work), source_(std::move(installed)), pack_(pack),
+    Update(const Context& context, const Profiles::AtWork& work, ownership::GameFiles& game,
+           ExternalPackState installed, const PlatformPack& pack)
+        : context_(context), work_(work), game_(game), source_(std::move(installed)), pack_(pack),
           from_modrinth_(pack.platform == Platform::modrinth), managed_(work.game_dir, source_.managedPaths),
           progress_(context.base.events, install_event, work.profile.id) {}
 
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
-        const std::vector<ListedFile> files = claim_files(stop);
-        PackPlacement placement(context_, pack_.archive, claim_overrides(), work_.game_dir);
+        const std::vector<ListedFile> files = list_files(stop);
+        PackPlacement placement(context_, pack_.archive, list_overrides(), work_.game_dir);
         find_addresses(files, stop);
         progress_.total = files.size();
         fetch(placement, files, stop);
 
-        // Should the launcher be killed from here on, the next update knows what may be the pack's.
-        record(managed_.old_and_claimed());
-        try {
-            managed_.clear_the_way();
-            place(placement, files, stop);
-        } catch (...) {
-            pass_over_errors([&] { record(managed_.old_and_written()); });
-            throw;
-        }
-        flush_whole_disk(work_.game_dir);
-        managed_.remove_stale_files();
         source_.projectId = release.project_id;
         source_.versionId = release.id;
         source_.versionDate = release.date;
-        record(managed_.new_paths());
+        replace_files(arrivals(placement), stop);
         progress_.done();
-        return {work_.profile.id,         work_.profile.name,    0,
-                managed_.times_written(), managed_.kept_count(), failures_};
+        return {work_.profile.id, work_.profile.name, 0, written_, static_cast<std::uint32_t>(kept_.size()),
+                failures_};
     }
 
 private:
     /// An optional file that CurseForge withholds is no reason to stay with the old version.
     bool may_fail(const ListedFile& file) const { return file.optional && !from_modrinth_; }
 
-    std::vector<ListedFile> claim_files(std::stop_token stop) {
+    std::vector<ListedFile> list_files(std::stop_token stop) {
         std::vector<ListedFile> files;
         for (ListedFile& file : pack_.list_files(context_.content.curseforge, stop)) {
             if (file.fault && !may_fail(file)) throw Error(file.fault->of_update);
-            if (file.fault) {
+            if (file.fault)
                 failures_.push_back(file.fault->of_update);
-                continue;
-            }
-            managed_.claim(file.target);
-            files.push_back(std::move(file));
+            else
+                files.push_back(std::move(file));
         }
+        find_origins_on_modrinth(context_.content.lookup, files, stop);
         return files;
     }
 
-    std::vector<Override> claim_overrides() {
-        std::vector<Override> overrides;
-        for (Override& each : pack_.overrides()) {
+    std::vector<Override> list_overrides() {
+        std::vector<Override> overrides = pack_.overrides();
+        for (const Override& each : overrides) {
             if (!each.target) throw Error("Ungültiger Modpack-Dateipfad");
-            if (managed_.claim(*each.target)) overrides.push_back(std::move(each));
         }
+        std::erase_if(overrides, [&](const Override& each) { return keeps_the_users(*each.target); });
         return overrides;
     }
 
-    /// Throws for a required file that has to come and that nobody can fetch: once the first file is written,
-    /// that would leave the profile between two versions.
+    /// Whether a file of the user's lies there, which stays. From one thread.
+    bool keeps_the_users(const std::string& path) {
+        if (managed_.may_write(path)) return false;
+        kept_.insert(path);
+        return true;
+    }
+
+    bool has_to_come(const ListedFile& file, const std::stop_token& stop) const {
+        if (!managed_.may_write(file.target)) return false;
+        // Without a digest, only its content tells whether the file is there.
+        return !is_known_digest(file.digest) ||
+               game_.fate_of(the_modpack, file.wanted(), stop) == ownership::Fate::comes;
+    }
+
+    /// Throws for a required file that has to come and that the player has to fetch by hand.
     void find_addresses(const std::vector<ListedFile>& files, std::stop_token stop) {
         if (from_modrinth_) return; // its index has them all
         std::vector<std::string> targets;
         for (const ListedFile& file : files) targets.push_back(file.target);
         const auto find_address = [&](std::size_t index, std::stop_token inner) {
             const ListedFile& file = files[index];
-            if (may_fail(file) || !managed_.may_write(file.target)) return;
-            if (!trim(file.on_curseforge->downloadUrl.value_or("")).empty()) return;
-            if (has_digest(context_.base.digests, work_.game_dir / file.target, file.digest, inner)) return;
+            if (may_fail(file) || !trim(file.on_curseforge->downloadUrl.value_or("")).empty()) return;
+            if (!has_to_come(file, inner)) return;
             const content::CurseForgeFiles& curseforge = context_.content.curseforge_files;
             try {
                 curseforge.ensure_obtainable(*file.on_curseforge, inner);
@@ -118,53 +118,106 @@ private:
                            find_address);
     }
 
-    /// Nothing in the game directory changes before all that is required has come.
     void fetch(PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
-        missing_.resize(files.size());
+        std::vector<std::string> errors(files.size());
+        listed_.resize(files.size());
         const auto fetch_file = [&](std::size_t index, std::stop_token inner) {
-            if (!managed_.may_write(files[index].target)) return;
+            const ListedFile& file = files[index];
+            listed_[index] = {file.wanted(), {}};
+            if (!has_to_come(file, inner)) return;
             try {
-                placement.fetch_file(index, files[index], inner);
+                listed_[index] = placement.fetch_file(index, file, inner);
             } catch (const Error& error) {
-                if (!may_fail(files[index])) throw;
-                missing_[index] = error.what();
+                if (!may_fail(file)) throw;
+                errors[index] = error.what();
             }
         };
         placement.for_each_file(files, stop, fetch_file, [&](std::size_t index) {
-            if (!missing_[index].empty()) failures_.push_back(missing_[index]);
+            if (!errors[index].empty()) {
+                failures_.push_back(errors[index]);
+                missing_.insert(name_of(files[index].target));
+            }
             progress_.count(from_modrinth_ ? "files" : split(files[index].target, '/').front(),
                             files[index].name);
         });
-        placement.check_overrides();
     }
 
-    void place(const PackPlacement& placement, const std::vector<ListedFile>& files, std::stop_token stop) {
-        const auto place = [&](const std::string& target, const std::function<void()>& move) {
-            if (!managed_.may_write(target)) return;
-            move();
-            managed_.note_written(target);
-        };
-        for (std::size_t index = 0; index < files.size(); ++index) {
-            if (!missing_[index].empty()) continue;
-            place(files[index].target, [&] { placement.place_fetched_file(index, files[index], stop); });
+    static std::string name_of(const std::string& path) {
+        return std::string(ownership::without_disabled(path));
+    }
+
+    /// One for each path. An override wins over a listed file, and of equals the later one.
+    std::vector<ownership::Arrival> arrivals(const PackPlacement& placement) {
+        std::map<std::string, ownership::Arrival> by_name;
+        for (ownership::Arrival& file : listed_) {
+            const std::string name = name_of(file.path);
+            if (!missing_.contains(name) && !keeps_the_users(file.path))
+                by_name.insert_or_assign(name, std::move(file));
         }
-        for (std::size_t index = 0; index < placement.overrides().size(); ++index)
-            place(*placement.overrides()[index].target, [&] { placement.place_override(index, stop); });
+        for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
+            ownership::Arrival file = placement.unpacked_override(index);
+            if (!keeps_the_users(file.path)) by_name.insert_or_assign(name_of(file.path), std::move(file));
+        }
+        std::vector<ownership::Arrival> all;
+        for (auto& [name, arrival] : by_name) all.push_back(std::move(arrival));
+        return all;
     }
 
-    void record(std::vector<std::string> managed_paths) {
-        source_.managedPaths = std::move(managed_paths);
-        pack_source_store(context_.base, work_.game_dir).write(source_);
+    void replace_files(std::vector<ownership::Arrival> arrivals, std::stop_token stop) {
+        std::set<std::string> names = missing_; // of an optional file that couldn't be had the old one stays
+        for (const ownership::Arrival& arrival : arrivals) names.insert(name_of(arrival.path));
+        names.insert(kept_.begin(), kept_.end());
+        std::vector<ownership::Departure> in_the_way, dropped;
+        for (const std::string& path : managed_.dropped(names)) {
+            const auto below = names.lower_bound(path + "/");
+            const bool becomes_a_folder = below != names.end() && below->starts_with(path + "/");
+            (becomes_a_folder ? in_the_way : dropped).push_back({path, {}});
+        }
+        if (!in_the_way.empty()) {
+            ownership::Change room = game_.plan(the_modpack, {}, in_the_way, stop);
+            ownership::carry_out({&room}, stop);
+        }
+
+        const std::vector<ownership::Arrival> wanted = arrivals;
+        ownership::Change change = game_.plan(the_modpack, std::move(arrivals), dropped, stop);
+        std::set<std::string> managed;
+        for (const std::string& path : missing_) {
+            const bool is_on = path_exists(work_.game_dir / path, Links::not_followed);
+            if (managed_.is_recorded(path))
+                managed.insert(is_on ? path : path + std::string(ownership::disabled_ending));
+        }
+        for (std::size_t index = 0; index < wanted.size(); ++index) {
+            const std::string& path = wanted[index].path;
+            const ownership::Fate fate = change.fates[index];
+            const bool is_the_packs = fate == ownership::Fate::comes ||
+                                      (fate == ownership::Fate::is_there && managed_.is_recorded(path));
+            if (!is_the_packs) {
+                kept_.insert(path);
+                continue;
+            }
+            if (fate == ownership::Fate::comes &&
+                std::holds_alternative<FileChange::Removal>(wanted[index].content))
+                throw Error(path + " wurde inzwischen geändert. Bitte erneut versuchen.");
+            managed.insert(change.paths[index]);
+            ++written_;
+        }
+        source_.managedPaths = {managed.begin(), managed.end()};
+        change.files.push_back({pack_source_store(context_.base, work_.game_dir).file(),
+                                FileChange::Bytes{json::write_pretty_json(source_)}});
+        ownership::carry_out({&change}, stop);
     }
 
     const Context& context_;
     const Profiles::AtWork& work_;
+    ownership::GameFiles& game_;
     ExternalPackState source_;
     const PlatformPack& pack_;
     const bool from_modrinth_;
-    ManagedFiles managed_;
+    const ManagedFiles managed_;
     Progress progress_;
-    std::vector<std::string> missing_; // why an optional file couldn't be had, by its place in the list
+    std::vector<ownership::Arrival> listed_; // without content where nothing has to come
+    std::set<std::string> missing_, kept_;   // optional files that couldn't be had; the user's
+    std::uint32_t written_ = 0;
     std::vector<std::string> failures_;
 };
 
@@ -233,6 +286,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
 
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
+    ownership::GameFiles game = game_files_of(context, work);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
     const auto releases =
@@ -243,7 +297,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
     const DownloadedPack newest(context, releases.front(), stop);
     wait_for_copies(context.profiles, work, stop);
-    return Update(context, work, std::move(source), newest.pack).run(releases.front(), stop);
+    return Update(context, work, game, std::move(source), newest.pack).run(releases.front(), stop);
 }
 
 } // namespace modpacks

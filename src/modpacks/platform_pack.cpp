@@ -1,7 +1,9 @@
 #include "modpacks/platform_pack.h"
 
+#include "content/content_lookup.h"
 #include "content/content_types.h"
 #include "content/curseforge_files.h"
+#include "content/index_entries.h"
 #include "core/http/public_address.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
@@ -159,13 +161,24 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     return file;
 }
 
-ListedFile listed_on_curseforge(const content::CurseForgeFile& record, std::optional<std::uint64_t> class_id,
+/// "AANobbMI" of "https://cdn.modrinth.com/data/AANobbMI/versions/b1/sodium.jar".
+std::optional<std::string> modrinth_project_in(const std::string& url) {
+    const std::vector<std::string_view> parts = split(url, '/');
+    if (parts.size() < 8 || parts[2] != "cdn.modrinth.com" || parts[3] != "data" || parts[5] != "versions")
+        return std::nullopt;
+    return percent_decode(parts[4]);
+}
+
+ListedFile listed_on_curseforge(const content::CurseForgeFile& record, const content::CurseForgeMod* project,
                                 bool optional) {
     ListedFile file{.name = record.fileName, .optional = optional, .digest = record.sha1().value_or("")};
     try {
         const std::string name = with_prefix(
             record.displayName + ": ", [&] { return content::validate_curseforge_file_name(file.name); });
         file.on_curseforge = std::make_shared<content::CurseForgeFile>(record);
+        const std::optional<std::uint64_t> class_id =
+            project ? std::optional(project->classId) : std::nullopt;
+        if (project) file.origin = content::index_entry_for(name, *project, "mod");
         file.target =
             with_prefix(file.name + ": ", [&] { return content::curseforge_class_folder(class_id); }) + "/" +
             name + ending_of(file);
@@ -176,6 +189,20 @@ ListedFile listed_on_curseforge(const content::CurseForgeFile& record, std::opti
 }
 
 } // namespace
+
+void find_origins_on_modrinth(const content::ContentLookup& lookup, std::vector<ListedFile>& files,
+                              std::stop_token stop) {
+    std::set<content::ProjectKey> projects;
+    for (const ListedFile& file : files) {
+        if (const auto id = modrinth_project_in(file.url)) projects.emplace("modrinth", *id);
+    }
+    if (projects.empty()) return;
+    const std::map<content::ProjectKey, std::string> titles = lookup.titles_of(projects, stop);
+    for (ListedFile& file : files) {
+        const auto project = titles.find({"modrinth", modrinth_project_in(file.url).value_or("")});
+        if (project != titles.end()) file.origin = origin_of(file.target, *project);
+    }
+}
 
 std::optional<Platform> platform_named(std::string_view source) {
     for (const Platform platform : {Platform::modrinth, Platform::curseforge}) {
@@ -243,23 +270,21 @@ std::vector<ListedFile> PlatformPack::list_files(const content::CurseForge& curs
         project_ids.insert(entry.projectID);
     }
     std::optional<CurseForgeFileRecords> records;
-    std::map<std::uint64_t, std::uint64_t> classes;
-    run_together(
-        stop,
-        {[&](std::stop_token inner) { records.emplace(curseforge, file_ids, inner); },
-         [&](std::stop_token inner) {
-             classes = fetch_project_classes(curseforge, {project_ids.begin(), project_ids.end()}, inner);
-         }});
+    std::map<std::uint64_t, content::CurseForgeMod> projects;
+    run_together(stop,
+                 {[&](std::stop_token inner) { records.emplace(curseforge, file_ids, inner); },
+                  [&](std::stop_token inner) {
+                      projects = fetch_projects(curseforge, {project_ids.begin(), project_ids.end()}, inner);
+                  }});
 
     std::vector<ListedFile> files;
     std::set<std::uint64_t> seen;
     for (const ManifestFile& entry : manifest_) {
         if (!seen.insert(entry.fileID).second) continue;
-        const auto known = classes.find(entry.projectID);
-        const std::optional<std::uint64_t> class_id =
-            known != classes.end() ? std::optional(known->second) : std::nullopt;
+        const auto known = projects.find(entry.projectID);
+        const content::CurseForgeMod* project = known != projects.end() ? &known->second : nullptr;
         try {
-            files.push_back(listed_on_curseforge(records->at(entry.fileID), class_id, !entry.required));
+            files.push_back(listed_on_curseforge(records->at(entry.fileID), project, !entry.required));
         } catch (const Error& unknown) {
             if (!entry.required) continue;
             const std::string label = "Datei-ID " + std::to_string(entry.fileID);

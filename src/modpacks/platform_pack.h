@@ -6,6 +6,7 @@
 #include "content/curseforge.h"
 #include "content/curseforge_records.h"
 #include "loaders/loader_versions.h"
+#include "modpacks/installation.h"
 #include "modpacks/pack_archive.h"
 
 namespace modpacks {
@@ -24,13 +25,20 @@ struct ListedFile {
     std::string digest = {}; // empty when none is published
     std::uint64_t size = 0;  // of a Modrinth pack's file; 0 when it isn't told
     std::shared_ptr<content::CurseForgeFile> on_curseforge = {};
+    std::optional<ownership::ContentIndexEntry> origin = {}; // as far as its platform has told
 
     /// Why it can't be installed, in the words of an import and of an update.
     struct Fault {
         std::string of_import, of_update;
     };
     std::optional<Fault> fault = {};
+
+    ownership::Wanted wanted() const { return {target, ownership::published_digest(digest), origin}; }
 };
+
+/// Asks Modrinth once from which projects its files among these are. Those of CurseForge know it already.
+void find_origins_on_modrinth(const content::ContentLookup& lookup, std::vector<ListedFile>& files,
+                              std::stop_token stop);
 
 struct Override {
     std::string entry;                 // its name in the archive

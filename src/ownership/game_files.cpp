@@ -284,6 +284,7 @@ void GameFiles::note_changes(const Change& change) {
         not_indexed_.push_back(entry);
     }
     for (auto [path, digests] : change.placed) {
+        brought_.insert(name_of(path.lexically_relative(game_dir)));
         pass_over_errors([&] { digests.size = file_state(path).size; });
         base_.digests.remember(path, digests);
     }

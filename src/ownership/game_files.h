@@ -75,6 +75,10 @@ struct Replacement {
     bool operator==(const Replacement&) const = default;
 };
 
+/// "mods", "resourcepacks" or "shaderpacks", where each project has one file, when the path names a file
+/// directly in there; else empty.
+std::string project_folder(std::string_view path);
+
 class GameFiles;
 
 /// What is to change in one directory. It is carried out before the next is planned there.
@@ -157,6 +161,7 @@ private:
     std::vector<Replacement> replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
+    std::set<std::string> brought_; // since this was made, by name; records don't tell of them yet
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
 };

@@ -81,6 +81,10 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
 
     const std::string tag = tag_of(bringer);
     const bool yields = bringer.kind == Kind::modpack || bringer.kind == Kind::pack_at_launch;
+    // A pack may go back from its own next version.
+    const auto is_its_own = [&](const std::string& path) {
+        return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
+    };
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements_) {
         const bool holds = replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag;
@@ -88,7 +92,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)
                                 : is_present(replaced.by);
-        if (holds && stands && replaced.path == name &&
+        if (holds && stands && replaced.path == name && !is_its_own(replaced.by) &&
             are_equal(replaced.digests(), wanted.digests)
                 .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             return Fate::place_taken;
@@ -178,7 +182,8 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const f
             std::ranges::any_of(ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
         std::vector<Owner> owners = records_.owners_of(path);
-        const bool is_own_build = owners.empty() && !index_.contains(name_of(path));
+        const bool is_own_build =
+            owners.empty() && !index_.contains(name_of(path)) && !brought_.contains(name_of(path));
         others.push_back({path, std::move(owners), is_own_build});
     }
     return others;

@@ -21,9 +21,6 @@ struct GameFiles::Meeting {
     std::string taken_by = {};
 };
 
-/// The folder when the path names a file directly in one of those where a project has one file; else empty.
-std::string project_folder(std::string_view path);
-
 /// "mods/a.jar" of "mods/a.jar.disabled".
 std::string name_of(const std::string& path);
 

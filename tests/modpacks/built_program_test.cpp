@@ -131,8 +131,8 @@ TEST_F(BuiltModpacksTest, TheSitesPackIsInstalledAndUpdatedByCommandByQueueAndBe
                                     : launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
         profiles();
         EXPECT_EQ(texts(installed, "failedFiles"), Names{"../x: ungültiger Dateipfad"});
-        EXPECT_EQ(files_below(dir), (Names{"config/a.toml", "mods/first.jar", "mods/lib.jar", "mods/m.jar",
-                                           "torvane_pack.json"}));
+        EXPECT_EQ(game_files_below(dir), (Names{"config/a.toml", "mods/first.jar", "mods/lib.jar",
+                                                "mods/m.jar", "torvane_pack.json"}));
         EXPECT_EQ(phases, (Names{"profile", "metadata", "dependencies", "mods", "files", "done"}));
 
         publish_site_pack(true, unsafe);
@@ -216,7 +216,7 @@ TEST_F(BuiltModpacksTest, ImportsAModrinthPack) {
                        {{"client-overrides/options.txt", "client"}, {"overrides/options.txt", "both"}}));
     launcher->run("import_modrinth_pack", {{"mrpackPath", file}});
     profiles();
-    EXPECT_EQ(files_below(dir), (Names{"mods/a.jar", "mods/b.jar.disabled", "options.txt"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"mods/a.jar", "mods/b.jar.disabled", "options.txt"}));
     EXPECT_EQ(read_file(dir / "options.txt"), "client");
 }
 
@@ -226,7 +226,7 @@ TEST_F(BuiltModpacksTest, ImportsACurseForgePack) {
                         offered(3, "c.jar", true, PretendedCurseForge::Address::withheld), named(4)}));
     const Value result = launcher->run("import_curseforge_pack", {{"zipPath", file}});
     profiles();
-    EXPECT_EQ(files_below(dir), (Names{"mods/a.jar", "mods/b.jar.disabled"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"mods/a.jar", "mods/b.jar.disabled"}));
     EXPECT_EQ(*result.find("modsInstalled"), 2);
     const Array by_hand = *result.find("manualDownloads")->get<Array>();
     ASSERT_EQ(by_hand.size(), 1u);
@@ -246,7 +246,7 @@ TEST_F(BuiltModpacksTest, AUsersFileOutlivesTheVersionsThatBringAndDropIt) {
         EXPECT_EQ(*for_profile("check_profile_modpack_update").find("updateAvailable"), true);
         for_profile("update_profile_modpack");
     }
-    EXPECT_EQ(files_below(dir), (Names{"config/own.toml", "modpack_source.json", "mods/a3.jar"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"config/own.toml", "modpack_source.json", "mods/a3.jar"}));
     EXPECT_EQ(read_file(dir / "config/own.toml"), "mine");
 }
 
@@ -266,7 +266,7 @@ TEST_F(BuiltModpacksTest, WhatAKilledUpdateWroteIsStillThePacks) {
     publish_mrpack("V3", mrpack({listed("mods/a3.jar", "a3")}));
     EXPECT_EQ(for_profile("check_profile_modpack_update").text_at("currentVersion"), "V1");
     for_profile("update_profile_modpack");
-    EXPECT_EQ(files_below(dir), (Names{"modpack_source.json", "mods/a3.jar"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"modpack_source.json", "mods/a3.jar"}));
 }
 
 TEST_F(BuiltModpacksTest, AKilledImportGoesOnInItsProfile) {
@@ -280,7 +280,7 @@ TEST_F(BuiltModpacksTest, AKilledImportGoesOnInItsProfile) {
     const Value task = last_task_when_ended();
     EXPECT_EQ(task.text_at("status"), "completed");
     EXPECT_EQ(profiles().size(), 2u);
-    EXPECT_EQ(files_below(dir), (Names{"mods/a.jar", "mods/b.jar", "o"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"mods/a.jar", "mods/b.jar", "o"}));
 
     launcher->run("retry_download", {{"taskId", task.text_at("id")}});
     last_task_when_ended();

@@ -57,7 +57,7 @@ TEST_F(MakerPackTest, InstallsAPackAndTellsEachStep) {
             R"(","profileName":" ","modsInstalled":2,"modsRepaired":0,"customFilesPreserved":1,)"
             R"("failedFiles":["../x: ungültiger Dateipfad","options.txt: keine Download-URL hinterlegt",)"
             R"("b.txt: Hash-Prüfung fehlgeschlagen"]})");
-    EXPECT_EQ(files_below(dir), (Names{"config/a.toml", "mods/a.jar", "torvane_pack.json"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"config/a.toml", "mods/a.jar", "torvane_pack.json"}));
     EXPECT_EQ(read_file(dir / "config/a.toml"), "a");
     EXPECT_EQ(progress(install_event),
               (Names{"profile 0/6 Profil wird erstellt...", "metadata 0/6 Mod-Metadaten werden aufgelöst...",
@@ -109,7 +109,8 @@ TEST_F(MakerPackTest, AsksCurseForgeForFiftyAtOnceAndTakesWhatWasFetchedByHand) 
     EXPECT_EQ(texts(install(), "failedFiles"), Names());
     EXPECT_EQ(mods().size(), 56u);
     EXPECT_EQ(read_file(dir / "mods/locked.jar"), jar_of("7"));
-    EXPECT_EQ(internet.requests(PretendedCurseForge::api).size(), 2u);
+    EXPECT_EQ(internet.requests(PretendedCurseForge::api).size(), 3u)
+        << "two for the files, one for their titles";
 }
 
 TEST_F(MakerPackTest, FollowsDependenciesOnceEachAndAroundACircle) {
@@ -125,7 +126,8 @@ TEST_F(MakerPackTest, FollowsDependenciesOnceEachAndAroundACircle) {
     EXPECT_EQ(mods(), (Names{"a1.jar", "b1.jar", "c1.jar", "d1.jar"}));
     EXPECT_EQ(recorded("id"), (Names{"mod-a1", "modrinth-dependency-b1", "modrinth-dependency-c1",
                                      "modrinth-dependency-d1"}));
-    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 4u);
+    EXPECT_EQ(internet.requests(PretendedModrinth::api).size(), 5u)
+        << "one for each mod, one for their titles";
 }
 
 TEST_F(MakerPackTest, MoreThanModrinthAnswersAtOnceOnlyTakesLonger) {
@@ -212,7 +214,7 @@ TEST_F(MakerPackTest, NamesEachModThatFails) {
     ASSERT_EQ(failed.size(), beginnings.size()) << join(failed, "\n");
     for (std::size_t i = 0; i < failed.size(); ++i)
         EXPECT_EQ(failed[i].substr(0, beginnings[i].size()), beginnings[i]);
-    EXPECT_EQ(files_below(dir), (Names{"mods/a1.jar", "torvane_pack.json"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"mods/a1.jar", "torvane_pack.json"}));
     EXPECT_EQ(recorded(), Names{"a1.jar"});
 }
 
@@ -256,17 +258,18 @@ TEST_F(MakerPackTest, ARepairBringsBackWhatIsDamagedAndLeavesTheUserHisFiles) {
     second.back() = linked_mod("4", "Sound.jar"); // another file than sound.jar
     site.set_modpack("p", second, files);
     const Value result = for_profile("repair_torvane_modpack");
-    EXPECT_EQ(*result.find("modsRepaired"), 3);
-    EXPECT_EQ(*result.find("customFilesPreserved"), 2);
-    EXPECT_EQ(mods(), (Names{"Sound.jar", "changed.jar", "cut.jar", "off.jar.disabled"}));
+    EXPECT_EQ(*result.find("modsRepaired"), 4);
+    EXPECT_EQ(*result.find("customFilesPreserved"), 1);
+    EXPECT_EQ(mods(),
+              (Names{"Sound (2).jar.disabled", "Sound.jar", "changed.jar", "cut.jar", "off.jar.disabled"}));
     EXPECT_EQ(read_file(dir / "mods/changed.jar"), jar_of("changed.jar"));
     EXPECT_EQ(read_file(dir / "mods/cut.jar"), jar_of("cut.jar"));
     EXPECT_EQ(read_file(dir / "resourcepacks/r.zip"), jar_of("r"));
 
     site.set_modpack("p", {});
     update();
-    EXPECT_EQ(mods(), (Names{"Sound.jar", "off.jar.disabled"}));
-    EXPECT_EQ(read_file(dir / "mods/Sound.jar"), "mine");
+    EXPECT_EQ(mods(), Names{"Sound (2).jar.disabled"});
+    EXPECT_EQ(read_file(dir / "mods/Sound (2).jar.disabled"), "mine");
     EXPECT_EQ(read_file(dir / "options.txt"), "mine");
 }
 
@@ -365,6 +368,34 @@ TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
     EXPECT_EQ(checked.loader, ModLoader::fabric);
     EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
+TEST_F(MakerPackTest, AJarAmongTheFilesFollowsThePackUnlessItIsThePlayers) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"a"})"}, {"version", version}});
+    };
+    const auto publish = [&](const std::string& name, const std::string& version) {
+        site.set_modpack("p", {}, {site.modpack_file("mods/" + name, jar(version))}, {{"version", version}});
+    };
+    publish("a-1.jar", "1");
+    install();
+    publish("a-2.jar", "2");
+    update();
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+
+    fs::rename(dir / "mods/a-2.jar", dir / "mods/a-2.jar.disabled");
+    EXPECT_EQ(*update().find("modsRepaired"), 0);
+    EXPECT_EQ(mods(), Names{"a-2.jar.disabled"});
+    publish("a-2.jar", "3");
+    update();
+    EXPECT_EQ(mods(), Names{"a-2.jar.disabled"});
+    EXPECT_EQ(read_file(dir / "mods/a-2.jar.disabled"), jar("3"));
+
+    fs::rename(dir / "mods/a-2.jar.disabled", dir / "mods/a-2.jar");
+    put_file(dir / "mods/a-2.jar", jar("mine"));
+    publish("a-2.jar", "4");
+    EXPECT_EQ(*update().find("customFilesPreserved"), 1);
+    EXPECT_EQ(read_file(dir / "mods/a-2.jar"), jar("mine"));
 }
 
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {

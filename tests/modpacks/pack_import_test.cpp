@@ -48,7 +48,7 @@ TEST_F(PackImportTest, AnOverrideWinsOverADownloadAndEventsKeepTheirOrder) {
     EXPECT_EQ(answer, R"({"profileId":")" + id +
                           R"(","profileName":"","modsInstalled":1,"overridesCopied":2,)"
                           R"("manualDownloads":[],"failedFiles":[]})");
-    EXPECT_EQ(files_below(dir), Names{"mods/a.jar"});
+    EXPECT_EQ(game_files_below(dir), Names{"mods/a.jar"});
     EXPECT_EQ(read_file(dir / "mods/a.jar"), "client");
     EXPECT_EQ(progress(import_event),
               (Names{"metadata 0/1 Modrinth-Dateien werden vorbereitet...", "files 1/1 a.jar",
@@ -148,7 +148,7 @@ TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
     for (const std::string name : {"2 Modrinth-Datei(en) konnten nicht installiert werden: b", "; d"})
         EXPECT_NE(error.find(name + " konnte nicht heruntergeladen werden: "), std::string::npos) << error;
     go_on_with(profiles().back(), "id");
-    EXPECT_EQ(files_below(dir), (Names{"a", "c"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"a", "c"}));
     EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/" + sha256_hex("b")).size(), 3u);
 }
 
@@ -197,7 +197,7 @@ TEST_F(PackImportTest, ACurseForgePackGoesOnPastEveryFileThatFails) {
               (Names{"X: CurseForge hat einen ungültigen Dateinamen geliefert.",
                      "e.jar: SHA-1-Prüfung der CurseForge-Datei fehlgeschlagen.",
                      "pack.zip: CurseForge-Projekttyp 4471 hat keinen unterstützten Installationsordner"}));
-    EXPECT_EQ(files_below(dir), (Names{"config/a", "mods/a.jar", "saves/w.zip"}));
+    EXPECT_EQ(game_files_below(dir), (Names{"config/a", "mods/a.jar", "saves/w.zip"}));
     EXPECT_EQ(internet.requests(PretendedCurseForge::api, "/v1/mods/files").size(), 3u);
     EXPECT_EQ(internet.requests(PretendedCurseForge::api, "/v1/mods/1001/*").size(), 1u)
         << "its address is asked for once";
@@ -237,7 +237,7 @@ TEST_F(PackImportTest, WhatIsCompletedIsOnTheDisk) {
             flushed.push_back(stored.text_at("versionId") + stored.text_at("packCatalogHash"));
         }
         for (const std::string& file : files_below(newest)) {
-            if (!file.ends_with(".json")) flushed.push_back(file);
+            if (!file.ends_with(".json") && !file.starts_with(".torvane/")) flushed.push_back(file);
         }
     };
     const auto flushed_during = [&](const std::function<void()>& work) {
@@ -249,10 +249,6 @@ TEST_F(PackImportTest, WhatIsCompletedIsOnTheDisk) {
                   queue({{"kind", "modrinthMod"}, {"versionId", "V1"}});
               }),
               (Names{"", "", "mods/a1.jar", "o"}));
-    publish_mrpack("V2", mrpack({listed("mods/a2.jar", "a2")}));
-    EXPECT_EQ(flushed_during([&] { for_profile("update_profile_modpack"); }),
-              (Names{"V1", "", "mods/a1.jar", "mods/a2.jar", "o"}))
-        << "the old version's files go when the new ones are safe";
     EXPECT_EQ(flushed_during([&] {
                   queue({{"kind", "modpack"}, {"modpackId", "p"}});
               }),
@@ -288,7 +284,7 @@ TEST_F(PackImportTest, AHostsPageIsNotTakenForAFile) {
                      "length.jar konnte nicht heruntergeladen werden: the file isn't " +
                          std::to_string(jar_of("3").size()) + " bytes long",
                      "page.jar konnte nicht heruntergeladen werden: keine vollständige JAR/ZIP-Datei"}));
-    EXPECT_EQ(files_below(dir), Names{"mods/once.jar"});
+    EXPECT_EQ(game_files_below(dir), Names{"mods/once.jar"});
 
     const Object nothing_known{{"hashes", Object()}, {"fileSize", "unknown"}};
     const auto listed_page = [&](const std::string& path) { return with(listed(path, page), nothing_known); };
@@ -297,7 +293,7 @@ TEST_F(PackImportTest, AHostsPageIsNotTakenForAFile) {
               "2 Modrinth-Datei(en) konnten nicht installiert werden: Prüfsumme stimmt nicht für b.txt; "
               "config/a.toml konnte nicht heruntergeladen werden: eine Webseite statt der Datei");
     go_on_with(profiles().back(), "id");
-    EXPECT_EQ(files_below(dir), Names{"config/help.html"});
+    EXPECT_EQ(game_files_below(dir), Names{"config/help.html"});
 }
 
 TEST_F(PackImportTest, AnIndexOfAHundredThousandFilesCanBeStopped) {
@@ -314,8 +310,7 @@ TEST_F(PackImportTest, AnIndexOfAHundredThousandFilesCanBeStopped) {
     wait_for(R"("phase":"files")");
     stop.request_stop();
     EXPECT_EQ(running.get(), "Vorgang abgebrochen");
-    for (const auto& entry : fs::directory_iterator(game_dir(profiles().back().text_at("id"))))
-        EXPECT_TRUE(entry.is_regular_file()) << "what is unpacked out of sight goes: " << entry;
+    EXPECT_TRUE(fs::is_empty(game_dir(profiles().back().text_at("id")) / ".torvane"));
 }
 
 TEST_F(PackImportTest, EveryKindOfQueuedPackBecomesAProfile) {

@@ -25,7 +25,7 @@ protected:
         return paths;
     }
     Names files() const {
-        Names paths = files_below(dir);
+        Names paths = game_files_below(dir);
         std::erase(paths, "modpack_source.json");
         return paths;
     }
@@ -284,7 +284,7 @@ TEST_F(PackUpdateTest, AFileThatNobodyCanFetchStopsAnUpdateBeforeItsFirstWrite) 
     EXPECT_EQ(read_file(dir / "modpack_source.json"), before);
 
     put_file(data_dir / "manual-curseforge/4/c.jar", jar_of("4"));
-    put_file(dir / "mods/d.jar", "the player's own");
+    put_file(dir / "mods/d.jar", jar_of("5")); // by the player himself
     internet.forget_requests();
     EXPECT_EQ(texts(update(), "failedFiles"), Names());
     EXPECT_EQ(files(), (Names{"mods/a2.jar", "mods/b.jar", "mods/c.jar", "mods/d.jar", "o"}));

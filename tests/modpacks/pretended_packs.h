@@ -104,6 +104,13 @@ struct PretendedPacks {
     }
 };
 
+/// Of a game directory, without what the launcher keeps of them.
+inline Names game_files_below(const std::filesystem::path& dir) {
+    Names files = files_below(dir);
+    std::erase_if(files, [](const std::string& path) { return path.starts_with(".torvane/"); });
+    return files;
+}
+
 class ModpackTest : public LauncherTest, protected PretendedPacks {
 protected:
     ModpackTest() : PretendedPacks(internet) {

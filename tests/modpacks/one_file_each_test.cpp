@@ -1,0 +1,100 @@
+#include "app/rooms.h"
+#include "modpacks/before_launch.h"
+#include "modpacks/pretended_packs.h"
+
+#include <gmock/gmock.h>
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+namespace {
+
+/// One story with a modpack of each kind. "a-1.jar" is version 1 of the mod "a".
+class OneFileEachTest : public ModpackTest, public testing::WithParamInterface<const char*> {
+protected:
+    static std::string jar(const std::string& name) {
+        return zip_of({{"fabric.mod.json", R"({"id":")" + name.substr(0, 1) + "\"}"}, {"is", name}});
+    }
+    bool is_from(const std::string& source) const { return GetParam() == source; }
+
+    /// The pack's next version has these mods.
+    void publish(const Names& names) {
+        const std::string version = std::to_string(++version_);
+        Array listed_mods;
+        for (const std::string& name : names) {
+            if (is_from("torvane")) listed_mods.push_back(site.modpack_mod(name, name, jar(name)));
+            if (is_from("modrinth")) listed_mods.push_back(listed("mods/" + name, jar(name)));
+            if (is_from("curseforge")) {
+                const auto [id, is_new] = file_ids_.emplace(name, 1 + file_ids_.size());
+                const std::uint64_t project = 1000 + static_cast<unsigned char>(name[0]);
+                if (is_new)
+                    curseforge.add_file(
+                        {.id = id->second, .project = project, .filename = name, .bytes = jar(name)});
+                listed_mods.push_back(
+                    Object{{"projectID", project}, {"fileID", id->second}, {"required", true}});
+            }
+        }
+        if (is_from("torvane")) site.set_modpack("p", listed_mods, {}, {{"version", version}});
+        if (is_from("modrinth")) publish_mrpack("V" + version, mrpack(listed_mods));
+        if (is_from("curseforge")) publish_curseforge_zip(90 + version_, curseforge_zip(listed_mods));
+    }
+    void install(const Names& names) {
+        publish(names);
+        const Value task = queue(is_from("torvane")    ? Object{{"kind", "modpack"}, {"modpackId", "p"}}
+                                 : is_from("modrinth") ? Object{{"kind", "modrinthMod"}, {"versionId", "V1"}}
+                                                       : Object{{"kind", "curseforgeMod"}, {"fileId", 91}});
+        EXPECT_EQ(task.text_at("error"), "");
+    }
+    Names update_to(const Names& names) {
+        publish(names);
+        const Value answer = for_profile("update_profile_modpack");
+        EXPECT_EQ(texts(answer, "failedFiles"), Names());
+        return mods();
+    }
+    Names mods() const { return files_below(dir / "mods"); }
+
+    /// As the player does in the search.
+    void take(const std::string& name) {
+        const modpacks::Context& context = launcher().rooms().modpacks.context;
+        const Profiles::AtWork work = context.profiles.take_turn(id, {});
+        ownership::GameFiles game = modpacks::game_files_of(context, work);
+        put_file(folder / "fetched", jar(name));
+        game.bring(
+            {ownership::Bringer::Kind::player},
+            {{"mods/" + name, {}, modpacks::origin_of("mods/", {{"modrinth", name.substr(0, 1)}, name})},
+             FileChange::MoveOf{folder / "fetched"}},
+            {});
+    }
+    void launch() { modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {}); }
+
+private:
+    std::uint64_t version_ = 0;
+    std::map<std::string, std::uint64_t> file_ids_;
+};
+
+TEST_P(OneFileEachTest, WhoeverBringsAnotherVersion) {
+    install({"a-1.jar", "b-1.jar"});
+    take("a-2.jar");
+    launch();
+    EXPECT_THAT(mods(), ElementsAre("a-2.jar", "b-1.jar")) << "the player's update holds";
+    EXPECT_THAT(update_to({"a-1.jar", "b-2.jar"}), ElementsAre("a-2.jar", "b-2.jar"));
+    EXPECT_THAT(update_to({"a-3.jar", "b-2.jar"}), ElementsAre("a-3.jar", "b-2.jar"));
+    EXPECT_THAT(update_to({"a-1.jar", "b-1.jar"}), ElementsAre("a-1.jar", "b-1.jar")) << "a pack goes back";
+
+    fs::rename(dir / "mods/a-1.jar", dir / "mods/a-1.jar.disabled");
+    launch();
+    EXPECT_THAT(update_to({"a-4.jar", "b-1.jar"}), ElementsAre("a-4.jar.disabled", "b-1.jar"));
+
+    put_file(dir / "mods/c-own.jar", jar("c-own.jar"));
+    put_file(dir / "mods/d.jar", "the player's, and nobody else's");
+    put_file(data_dir / "profiles" / id / "torvane_required.json", R"(["b-1.jar"])");
+    EXPECT_THAT(update_to({"a-4.jar", "c-1.jar"}),
+                ElementsAre("a-4.jar.disabled", "b-1.jar", "c-1.jar", "c-own.jar.disabled", "d.jar"))
+        << "what is mandatory stays, and no build of the player's is deleted";
+    EXPECT_THAT(update_to({}), ElementsAre("b-1.jar", "c-own.jar.disabled", "d.jar"));
+}
+
+INSTANTIATE_TEST_SUITE_P(EachKind, OneFileEachTest, testing::Values("torvane", "modrinth", "curseforge"),
+                         [](const auto& kind) { return std::string(kind.param); });
+
+} // namespace

@@ -63,6 +63,7 @@ int main(int count, char** arguments) {
             end_like_the_page();
             const auto begin_work = [&] {
                 launcher.resume_games();
+                launcher.resume_activity();
                 launcher.resume_downloads();
             };
             serve_page(launcher.commands(), launcher.events(), launcher.tasks(), begin_work, STDIN_FILENO,

@@ -116,14 +116,12 @@ struct AccountCommands {
 
     void clear_saved_microsoft_account() const {
         generation.bump_account_generation();
-        std::vector<Account> cleared;
         vault.change([&](SavedAccounts& saved) {
-            cleared = std::move(saved.microsoftAccounts);
             saved.microsoftAccounts.clear();
             saved.activeMicrosoftUuid.reset();
         });
         generation.void_account_checks();
-        for (const Account& account : cleared) profiles.clear_profile_account_links(account.uuid);
+        profiles.clear_all_account_links();
     }
 
     void clear_saved_torvane_account(std::stop_token stop) const {
@@ -140,6 +138,7 @@ struct AccountCommands {
         social.disconnect(stop);
         vault.delete_vault_file();
         generation.void_account_checks();
+        profiles.clear_all_account_links();
     }
 };
 

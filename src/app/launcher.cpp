@@ -94,6 +94,8 @@ void Launcher::begin() {
 
 void Launcher::resume_games() { rooms_->launch.watch.follow_left_games(); }
 
+void Launcher::resume_activity() { rooms_->social.activity.tell_latest_game(); }
+
 void Launcher::resume_downloads() { rooms_->downloads.queue.start(); }
 
 bool Launcher::exit_requested() const { return rooms_->integrations.updater.has_handed_over(); }

@@ -40,9 +40,12 @@ public:
     http::Web& web() { return base_.web; }
     Rooms& rooms() { return *rooms_; }
 
-    /// Follows the games again that earlier launchers have started. To be called before the first command, and
-    /// when the page already listens.
+    /// Follows the games again that earlier launchers have started. To be called before the first command,
+    /// and when the page already listens.
     void resume_games();
+
+    /// Friends see again that such a game is played. One that answers a single call leaves that alone.
+    void resume_activity();
 
     /// Goes on with the downloads that were unfinished when the last launcher ended. One that answers a
     /// single call leaves them alone.

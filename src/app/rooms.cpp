@@ -1,12 +1,14 @@
 #include "app/rooms.h"
 
 #include "modpacks/pack_import.h"
+#include "ownership/game_files.h"
 
 namespace {
 
-UndoInterruptedSyncs undo_interrupted_syncs(Foundation& base) {
-    return [&base](const std::filesystem::path& game_dir) {
-        servers::StagingFolder::recover_all(game_dir, base.digests);
+FinishInterruptedWork finish_interrupted_work(Foundation& base) {
+    return [&base](const std::filesystem::path& game_dir, const OneAtATime::Turn& turn) {
+        ownership::GameFiles(base, game_dir, {}, turn);
+        servers::StagingFolder::clear_left_behind(game_dir);
     };
 }
 
@@ -28,10 +30,10 @@ Rooms::Rooms(Foundation& base)
     , content(base, settings, profiles, import_modpack())
     , modpacks(base, profiles, content)
     , packs(base, settings, profiles, content)
-    , sharing(base, settings, profiles, accounts, social)
+    , sharing(base, settings, profiles, accounts, social, cosmetics)
     , integrations(base, settings, profiles, bridge, accounts, social)
     , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs,
-             undo_interrupted_syncs(base))
+             finish_interrupted_work(base))
     , downloads(base, profiles, versions, loaders, content, modpacks)
     , servers(base, profiles, bridge, accounts, social, content, launch, downloads)
 {}

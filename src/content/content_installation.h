@@ -1,21 +1,15 @@
-// One file of a platform or of the maker's catalogue on its way into a profile. It is fetched and checked
-// beside its place, without a name and without a turn, so that many can come at once. Then, in the game
-// directory's turn, it gets its name, is recorded, and the files that it replaces go.
+// A file of a platform or of the maker's catalogue, from the page's wish to its place in a profile. How it
+// gets there is the same for all of them (receiver.h).
 #pragma once
 
 #include "content/curseforge_files.h"
 #include "content/modrinth.h"
+#include "content/receiver.h"
 #include "content/torvane_catalog.h"
 #include "ownership/content_index.h"
 #include "profiles/room.h"
 
-namespace ownership {
-struct ContentIndexEntry;
-}
-
 namespace content {
-
-struct ProfileContentItem;
 
 /// A file that has turned out to be a modpack. It is still to become a profile.
 struct DownloadedModpack {
@@ -35,17 +29,18 @@ struct WantedPlace {
 
 class ContentInstallation {
 public:
-    ContentInstallation(Foundation& base, ProfilesRoom& profiles, const Modrinth& modrinth,
-                        const CurseForge& curseforge, const CurseForgeFiles& curseforge_files,
-                        const TorvaneCatalog& catalog, ImportModpack import_modpack);
+    ContentInstallation(Foundation& base, ProfilesRoom& profiles, ContentLookup& lookup,
+                        const Modrinth& modrinth, const CurseForge& curseforge,
+                        const CurseForgeFiles& curseforge_files, const TorvaneCatalog& catalog,
+                        ImportModpack import_modpack);
 
-    /// Into "mods", whatever it is. Nothing is recorded and nothing removed.
+    /// Into "mods", whatever it is, in the place of its project's other version.
     ProfileContentItem download_modrinth_mod(const std::string& version_id, const std::string& profile_id,
                                              std::stop_token stop);
     ProfileContentItem download_curseforge_mod(std::uint64_t file_id, const std::string& profile_id,
                                                std::stop_token stop);
 
-    /// Into the folder of its type, in the place of its project's older files. A modpack is only fetched.
+    /// The same into the folder of its type. A modpack is only fetched.
     std::optional<DownloadedModpack> run_modrinth_file_job(const std::string& version_id,
                                                            const WantedPlace& place, std::stop_token stop);
     std::optional<DownloadedModpack> run_curseforge_file_job(std::uint64_t file_id, const WantedPlace& place,
@@ -66,10 +61,6 @@ public:
                          std::stop_token stop) const;
 
 private:
-    struct Offer;
-    struct Arrival;
-    class Receiver;
-
     Offer offer_of(const ModrinthVersion& version) const;
     Offer offer_of(const CurseForgeFile& file) const;
     Offer described_offer_of(const ModrinthVersion& version, const std::string& type,
@@ -78,20 +69,20 @@ private:
                             std::stop_token stop) const;
     Offer modrinth_update(const ProfileContentItem& old, const std::string& version_id,
                           std::stop_token stop) const;
-
-    std::optional<Offer> offer_named(const ownership::ContentIndexEntry& entry, const GameFilter& game,
+    std::optional<Offer> offer_named(const ContentIndexEntry& entry, const GameFilter& game,
                                      std::stop_token stop) const;
 
     std::optional<DownloadedModpack> run_file_job(const Offer& offer, const WantedPlace& place,
                                                   std::stop_token stop);
     DownloadedModpack download_modpack(const Offer& offer, std::stop_token stop);
-    ProfileContentItem download_into_mods(const Offer& offer, const Receiver& receiver, std::stop_token stop);
-    /// Replaces its project's other files; `old` must still lie there.
-    Arrival install(const Offer& offer, const Receiver& receiver, std::stop_token stop,
-                    const ProfileContentItem* old = nullptr) const;
+    ProfileContentItem download_into_mods(const Offer& offer, const Receiver& into, std::stop_token stop);
+    Receiver receiver(const std::string& profile_id) const;
+    Placed install(Offer offer, const Receiver& into, std::stop_token stop,
+                   const Receiver::Check& check = {}) const;
 
     Foundation& base_;
     ProfilesRoom& profiles_;
+    ContentLookup& lookup_;
     const Modrinth& modrinth_;
     const CurseForge& curseforge_;
     const CurseForgeFiles& curseforge_files_;

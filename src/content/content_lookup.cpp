@@ -5,6 +5,7 @@
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
+#include "core/tasks/outcome.h"
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 
@@ -92,6 +93,14 @@ ModUpdateInfo without_update(const ProfileContentItem& item) {
 
 } // namespace
 
+std::optional<ProjectKey> project_named_in(const std::string& url) {
+    // https://cdn.modrinth.com/data/AANobbMI/versions/b1/sodium.jar
+    const std::vector<std::string_view> parts = split(url, '/');
+    if (parts.size() < 8 || parts[2] != "cdn.modrinth.com" || parts[3] != "data" || parts[5] != "versions")
+        return std::nullopt;
+    return ProjectKey("modrinth", percent_decode(parts[4]));
+}
+
 // Telling files ---------------------------------------------------------------------------------------------
 
 /// Those that can be read.
@@ -156,11 +165,20 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
+    constexpr std::chrono::seconds longest_wait(15);
+    const auto asked = run_apart(base_.tasks, [this, game_dir](std::stop_token quitting) {
+        ask_about_unknown_files(game_dir, quitting);
+        return true;
+    });
+    pass_over_errors([&] { asked->wait(stop, longest_wait); });
+}
+
+void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_token stop) {
     std::deque<ProfileContentItem> items;
     std::deque<Candidate> held;
     Candidates unknown;
     for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
-        const ContentType& type = *std::ranges::find(content_types, path.parent_path(), &ContentType::folder);
+        const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
         if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
         ProfileContentItem& item = items.emplace_back();
         item.filename = path.filename();

@@ -18,6 +18,9 @@ struct ProfileContentItem;
 /// A platform and what it calls the project: {"modrinth", "AANobbMI"}.
 using ProjectKey = std::pair<std::string, std::string>;
 
+/// The project that an address of Modrinth's files names.
+std::optional<ProjectKey> project_named_in(const std::string& url);
+
 class ContentLookup {
 public:
     ContentLookup(Foundation& base, Profiles& profiles, const PlatformAccess& access,
@@ -31,7 +34,7 @@ public:
 
     /// To be called before something new is placed in a game directory: the files that its index doesn't know
     /// may be of the same project. They are looked up together, switched on or off, and recorded. A platform
-    /// that doesn't tell fails nothing, and what none knows is asked for once.
+    /// that doesn't tell fails nothing and costs 15 seconds at most, and what none knows is asked for once.
     void identify_files(const std::filesystem::path& game_dir, std::stop_token stop);
 
     /// For each file, or each of those named: whether its platform offers another version for the profile's
@@ -46,6 +49,8 @@ public:
                                                 std::stop_token stop) const;
 
 private:
+    void ask_about_unknown_files(const std::filesystem::path& game_dir, std::stop_token stop);
+
     struct Candidate;
     using Candidates = std::vector<Candidate*>;
 

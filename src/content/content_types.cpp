@@ -35,6 +35,13 @@ std::string content_kind_folder(std::string_view type) {
     return std::string(known != nullptr ? known->folder : "mods");
 }
 
+std::string type_of_folder(std::string_view folder) {
+    for (const ContentType& known : content_types) {
+        if (known.folder == folder) return std::string(known.name);
+    }
+    return "mod";
+}
+
 bool is_listed_as(const ContentType& type, std::string_view filename) {
     std::string name = to_lower_ascii(filename);
     if (name.ends_with(disabled_ending)) name.resize(name.size() - disabled_ending.size());

@@ -30,6 +30,8 @@ const ContentType* find_content_type(std::string_view type);
 const ContentType& content_type(std::string_view type);
 /// The type's folder; "mods" for a modpack and for what is no type.
 std::string content_kind_folder(std::string_view type);
+/// The name of the type that lies in this folder; "mod" for every other.
+std::string type_of_folder(std::string_view folder);
 /// Whether a file of this name shows in the type's folder, switched on or off.
 bool is_listed_as(const ContentType& type, std::string_view filename);
 

@@ -141,30 +141,4 @@ void InstalledContent::delete_content_file(const std::string& filename, const st
     if (unlink(file.c_str()) != 0) throw SystemError(errno);
 }
 
-std::vector<std::string> InstalledContent::other_versions_of(const ContentIndexEntry& file) const {
-    if (file.projectId.empty()) return {};
-    const std::set<std::string> required = load_required_mod_files();
-    const fs::path folder = game_dir / file.folder;
-    std::vector<std::string> others;
-    for (const auto& [key, entry] : index.load_content_index()) {
-        if (entry.folder != file.folder || entry.source != file.source || entry.projectId != file.projectId)
-            continue;
-        const std::string name(without_disabled(entry.filename));
-        if (required.contains(entry.filename) ||
-            is_same_file(folder / name, folder / without_disabled(file.filename)))
-            continue;
-        // The user may have switched it off, or on, since it was recorded.
-        for (const std::string& as_it_lies : {name, name + std::string(disabled_ending)}) {
-            if (path_exists(folder / as_it_lies, Links::not_followed)) others.push_back(as_it_lies);
-        }
-    }
-    return others;
-}
-
-void InstalledContent::remove_replaced_project_files(const ContentIndexEntry& new_file) const {
-    const StoreLock lock(game_dir);
-    for (const std::string& other : other_versions_of(new_file))
-        pass_over_errors([&] { delete_content_file(other, new_file.contentType); });
-}
-
 } // namespace content

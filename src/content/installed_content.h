@@ -36,10 +36,6 @@ public:
     /// Gives the file under its new name.
     ProfileContentItem toggle_content_file(const std::string& filename, const std::string& type) const;
     void delete_content_file(const std::string& filename, const std::string& type) const;
-    /// The other files that lie there and that the index knows of this one's project, switched on or off.
-    std::vector<std::string> other_versions_of(const ContentIndexEntry& file) const;
-    /// Deletes them, as far as it can.
-    void remove_replaced_project_files(const ContentIndexEntry& new_file) const;
 
 private:
     std::filesystem::path existing_file(const std::string& filename, const std::string& type,

@@ -6,8 +6,7 @@
 #include "content/torvane_records.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
-
-#include <unistd.h>
+#include "ownership/game_files.h"
 
 #include <algorithm>
 
@@ -15,111 +14,90 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct GameOfFiles {
-    std::string version, loader;
+/// What else is kept of the required files.
+struct RequiredFilesNotes {
+    std::string version, loader;        // of the game that they are for
+    std::vector<std::string> laidThere; // before the maker demanded them: they stay when he no longer does
 };
 
 } // namespace
 
 template <>
-struct json::Describe<GameOfFiles> {
-    static constexpr Field fields[] = {field<&GameOfFiles::version>(), field<&GameOfFiles::loader>()};
-    static constexpr Info info{"GameOfFiles", fields};
+struct json::Describe<RequiredFilesNotes> {
+    using R = RequiredFilesNotes;
+    static constexpr Field fields[] = {field<&R::version>(), field<&R::loader>(), field<&R::laidThere>()};
+    static constexpr Info info{"RequiredFilesNotes", fields};
 };
 
 namespace content {
 namespace {
 
+using ownership::Fate;
+using Kind = ownership::Bringer::Kind;
+
 /// By the file's name.
 using Owners = std::map<std::string, std::string>;
-using AwaitedDigests = std::map<std::string, std::string>;
+
+/// The required files of a profile.
+struct Required {
+    Owners owners;
+    RequiredFilesNotes notes;
+
+    bool has(const std::string& filename) const { return owners.contains(filename); }
+    void add(const MandatoryMod& mod) { owners[mod.filename] = mod.owner; }
+};
+
+class RequiredRecord {
+public:
+    RequiredRecord(Foundation& base, const InstalledContent& installed)
+        : installed_(installed), names_(installed.required_mods_path(), base.clock, base.log),
+          owners_(installed.own_folder / "torvane_required_owners.json", base.clock, base.log),
+          notes_(installed.own_folder / "torvane_required_game.json", base.clock, base.log) {}
+
+    /// Those that are there.
+    Required load() const {
+        Required required{{}, notes_.load()};
+        Owners noted = owners_.load();
+        for (const std::string& name : names_.load()) {
+            const std::optional<std::string> filename = last_path_part(name);
+            if (filename && path_exists(installed_.game_dir / "mods" / *filename, Links::followed))
+                required.owners[*filename] = noted[*filename];
+        }
+        return required;
+    }
+
+    /// So that the record changes together with the files. It comes first: a killed launcher's files are
+    /// still put in place, but not what lies outside their directory.
+    void add_to(ownership::Change& change, const Required& required) const {
+        std::vector<std::string> names;
+        for (const auto& [filename, owner] : required.owners) names.push_back(filename);
+        RequiredFilesNotes notes = required.notes;
+        std::erase_if(notes.laidThere, [&](const std::string& name) { return !required.has(name); });
+        if (names.empty()) notes = {};
+        add(change, notes_, notes);
+        add(change, owners_, required.owners);
+        add(change, names_, names);
+    }
+
+private:
+    template <class T>
+    static void add(ownership::Change& change, const JsonStore<T>& store, const T& value) {
+        const StoreLock lock = store.lock();
+        const std::string text = json::write_pretty_json(value);
+        if (text == json::write_pretty_json(store.read_or_set_aside().value_or(T{}))) return;
+        change.files.insert(change.files.begin(), {store.file(), FileChange::Bytes{text}});
+    }
+
+    const InstalledContent& installed_;
+    const JsonStore<std::vector<std::string>> names_;
+    const JsonStore<Owners> owners_;
+    const JsonStore<RequiredFilesNotes> notes_;
+};
 
 struct Run {
     std::vector<const MandatoryMod*> placed; // their files are as the list wants them
     std::vector<const MandatoryMod*> failed; // required, but not looked up or not fetched
-};
-
-/// What is noted of the required files that the launcher has put into a profile.
-class RequiredRecord {
-public:
-    RequiredRecord(Foundation& base, const InstalledContent& installed)
-        : base_(base), installed_(installed),
-          owners_(installed.own_folder / "torvane_required_owners.json", base.clock, base.log),
-          awaited_(installed.own_folder / "torvane_required_awaited.json", base.clock, base.log),
-          game_(installed.own_folder / "torvane_required_game.json", base.clock, base.log) {}
-
-    /// Those that are there.
-    Owners load(std::stop_token stop) const {
-        Owners noted = owners_.load(), files;
-        AwaitedDigests awaited = awaited_.load();
-        for (const std::string& name : installed_.load_required_mod_files()) {
-            const std::optional<std::string> filename = last_path_part(name);
-            // What has another digest is no file that came, but one of the user's.
-            if (filename && file_matches_checksum(base_.digests, installed_.game_dir / "mods" / *filename,
-                                                  awaited[*filename], stop))
-                files[*filename] = noted[*filename];
-        }
-        return files;
-    }
-
-    /// An older launcher hasn't noted which it is.
-    bool is_for_another_game(const GameFilter& game) const {
-        const GameOfFiles noted = game_.load();
-        return !noted.version.empty() && GameFilter{noted.version, noted.loader} != game;
-    }
-
-    /// Adds those that are about to come, so that the next run knows them should the launcher end meanwhile.
-    void add_awaited(const Owners& before, const MandatoryList& list) const {
-        Owners files = before;
-        AwaitedDigests awaited;
-        for (const MandatoryMod& mod : list.mods) {
-            if (!mod.required || mod.filename.empty() || mod.url.empty() ||
-                path_exists(installed_.game_dir / "mods" / mod.filename, Links::followed))
-                continue;
-            files[mod.filename] = mod.owner;
-            awaited[mod.filename] = mod.expected.sha512 + mod.expected.sha256; // it has one of them at most
-        }
-        if (awaited.empty() && !path_exists(awaited_.file(), Links::not_followed)) return;
-        pass_over_errors([&] {
-            // Those of an earlier run stay: the launcher may end before their names are dropped.
-            awaited_.change([&](AwaitedDigests& stored) {
-                std::erase_if(stored, [&](const auto& file) { return before.contains(file.first); });
-                awaited.merge(stored);
-                stored = awaited;
-            });
-            write(names_of(files), files);
-        });
-    }
-
-    /// When nothing is awaited any more.
-    void save(const std::vector<std::string>& names, const Owners& owners, const GameFilter& game) const {
-        pass_over_errors([&] {
-            write(names, owners);
-            game_.change([&](GameOfFiles& stored) {
-                stored = names.empty() ? GameOfFiles() : GameOfFiles{game.game_version, game.loader};
-            });
-            remove_folder(awaited_.file());
-        });
-    }
-
-    static std::vector<std::string> names_of(const Owners& files) {
-        std::vector<std::string> names;
-        for (const auto& [filename, owner] : files) names.push_back(filename);
-        return names;
-    }
-
-private:
-    void write(const std::vector<std::string>& names, const Owners& owners) const {
-        owners_.change([&](Owners& stored) { stored = owners; });
-        JsonStore<std::vector<std::string>>(installed_.required_mods_path(), base_.clock, base_.log)
-            .change([&](std::vector<std::string>& stored) { stored = names; });
-    }
-
-    Foundation& base_;
-    const InstalledContent& installed_;
-    const JsonStore<Owners> owners_;
-    const JsonStore<AwaitedDigests> awaited_;
-    const JsonStore<GameOfFiles> game_;
+    bool another_stands = false;             // for one of them
 };
 
 /// "sodium-fabric-" of "Sodium-Fabric-0.5.8.jar".
@@ -149,35 +127,26 @@ bool stands_in(const std::string& filename, const Owners& before, const Run& run
     return std::ranges::any_of(run.failed, has_no_file) && std::ranges::none_of(run.placed, has_replaced_it);
 }
 
-/// Removes the files of the last run that nobody claims any more, and records those of this one.
-void clean_up_and_record(const RequiredRecord& record, const Owners& before, const fs::path& folder,
-                         const MandatoryList& list, const Run& run) {
-    std::vector<std::string> recorded, unclaimed;
-    Owners owners;
-    for (const MandatoryMod* mod : run.placed) {
-        if (!mod->required) continue;
-        recorded.push_back(mod->filename);
-        owners[mod->filename] = mod->owner;
-    }
-    for (const auto& [filename, owner] : before) {
-        if (std::ranges::count(run.placed, filename, &MandatoryMod::filename) > 0) continue;
-        const bool stays = stands_in(filename, before, run);
-        (stays ? recorded : unclaimed).push_back(filename);
-        if (stays) owners[filename] = owner;
-    }
-    // A list that demands nothing is more likely a fault of the service than the end of all mandatory mods,
-    // unless those that are there are for another game.
-    if (recorded.empty() && std::ranges::none_of(list.mods, &MandatoryMod::has_no_version) &&
-        !record.is_for_another_game(list.game))
-        return record.save(RequiredRecord::names_of(before), before, list.game);
+/// The mod's file, as far as its place and its bytes are known.
+ownership::Wanted wanted_by(const MandatoryMod& mod) {
+    return {"mods/" + mod.filename,
+            ownership::published_digest(mod.expected.sha512 + mod.expected.sha256), // it has one at most
+            {}};
+}
 
-    for (const std::string& filename : unclaimed) {
-        const bool is_written_anew = std::ranges::any_of(run.placed, [&](const MandatoryMod* mod) {
-            return is_same_file(folder / mod->filename, folder / filename);
-        });
-        if (!is_written_anew) unlink((folder / filename).c_str());
+Kind bringer_of(const MandatoryMod& mod) { return mod.required ? Kind::mandatory : Kind::recommended; }
+
+/// Two entries may name one file.
+std::vector<MandatoryMod> each_file_once(const std::vector<MandatoryMod>& mods) {
+    std::vector<MandatoryMod> once;
+    for (const MandatoryMod& mod : mods) {
+        const auto same = std::ranges::find(once, mod.filename, &MandatoryMod::filename);
+        if (mod.filename.empty() || same == once.end())
+            once.push_back(mod);
+        else
+            same->required |= mod.required;
     }
-    record.save(recorded, owners, list.game);
+    return once;
 }
 
 } // namespace
@@ -208,6 +177,7 @@ MandatoryList MandatoryMods::fetch_list(const GameFilter& game, std::stop_token 
             if (!entry.name.value_or("").empty()) mod.owner = "name:" + *entry.name;
             mod.filename = last_path_part(entry.filename).value_or("");
             mod.url = entry.downloadUrl.value_or("");
+            mod.project = project_named_in(mod.url);
             mod.expected.sha256 = entry.sha256.value_or("");
         }
         mod.required = entry.required;
@@ -218,6 +188,7 @@ MandatoryList MandatoryMods::fetch_list(const GameFilter& game, std::stop_token 
 MandatoryMod MandatoryMods::find_on_modrinth(const std::string& project_id, const GameFilter& game,
                                              std::stop_token stop) const {
     MandatoryMod mod{"modrinth:" + project_id};
+    mod.project = {"modrinth", project_id};
     try {
         const ModrinthVersion version = modrinth_.pick_modrinth_version(project_id, game, "stable", stop);
         if (const ModrinthFile* file = version.main_file()) {
@@ -233,65 +204,176 @@ MandatoryMod MandatoryMods::find_on_modrinth(const std::string& project_id, cons
     return mod;
 }
 
-bool MandatoryMods::is_in_place(const MandatoryMod& mod, const fs::path& file, std::stop_token stop) const {
-    const std::string& sha256 = mod.expected.sha256;
-    const std::string& sha512 = mod.expected.sha512;
-    try {
-        if (sha256.empty() && sha512.empty())
-            return is_jar_or_zip(file) ? opens_as_zip(file) : path_exists(file, Links::followed);
-        const Digests made =
-            base_.digests.of(file, {.sha256 = !sha256.empty(), .sha512 = !sha512.empty()}, stop);
-        return (sha256.empty() || equal_ignoring_ascii_case(made.sha256, sha256)) &&
-               (sha512.empty() || equal_ignoring_ascii_case(made.sha512, sha512));
-    } catch (const SystemError&) {
-        return false;
+/// One work on one profile's mandatory mods.
+class MandatoryMods::Placing {
+public:
+    Placing(const MandatoryMods& room, const Profiles::AtWork& work, const MandatoryList& list,
+            std::stop_token stop)
+        : room_(room), work_(work), game_(list.game), mods_(each_file_once(list.mods)),
+          stop_(std::move(stop)), installed_(room.base_, work.profile.id, work.game_dir),
+          record_(room.base_, installed_), before_(record_.load()), now_(before_), fates_(mods_.size()) {}
+
+    /// Gives the number of files that were written.
+    std::uint32_t bring_in_line() {
+        look();
+        const bool something_comes = std::ranges::count(fates_, Fate::comes) > 0;
+        if (something_comes) {
+            room_.lookup_.identify_files(work_.game_dir, stop_);
+            look();
+        }
+        const std::unique_ptr<ownership::GameFiles> files = game_files();
+        if (something_comes) fetch(*files);
+        for (std::size_t i = 0; i < mods_.size(); ++i) {
+            const MandatoryMod& mod = mods_[i];
+            if (fates_[i] == Fate::is_there)
+                run_.placed.push_back(&mod);
+            else if (fates_[i] == Fate::place_taken)
+                run_.another_stands = true;
+            else if (mod.required && !mod.has_no_version && !(mod.owner.empty() && mod.filename.empty()))
+                run_.failed.push_back(&mod);
+        }
+        clean_up(*files);
+        return written_;
     }
-}
+
+private:
+    std::unique_ptr<ownership::GameFiles> game_files() const {
+        return std::make_unique<ownership::GameFiles>(room_.base_, work_.game_dir,
+                                                      room_.profiles_.playing_in(work_.game_dir), work_.turn);
+    }
+
+    /// Finds out what is to be fetched.
+    void look() {
+        const std::unique_ptr<ownership::GameFiles> files = game_files();
+        for (std::size_t i = 0; i < mods_.size(); ++i) {
+            const MandatoryMod& mod = mods_[i];
+            if (mod.filename.empty() || mod.url.empty()) continue;
+            fates_[i] = files->fate_of({bringer_of(mod)}, wanted_by(mod), stop_);
+            if (fates_[i] == Fate::is_there && has_no_digest(mod) &&
+                !opens(work_.game_dir / "mods" / mod.filename))
+                fates_[i] = Fate::comes;
+        }
+    }
+
+    static bool has_no_digest(const MandatoryMod& mod) {
+        return mod.expected.sha256.empty() && mod.expected.sha512.empty();
+    }
+    static bool opens(const fs::path& file) {
+        try {
+            return !is_jar_or_zip(file) || opens_as_zip(file);
+        } catch (const SystemError&) {
+            return false;
+        }
+    }
+
+    /// Each gets its place as soon as it has come. What doesn't come keeps its fate.
+    void fetch(ownership::GameFiles& files) {
+        std::set<ProjectKey> projects;
+        for (std::size_t i = 0; i < mods_.size(); ++i) {
+            if (fates_[i] == Fate::comes && mods_[i].project) projects.insert(*mods_[i].project);
+        }
+        if (!projects.empty()) titles_ = room_.lookup_.titles_of(projects, stop_);
+        const FolderInMaking fetched(work_.game_dir / ".torvane");
+        std::mutex placing;
+        run_parallel(mods_.size(), room_.access_.write_concurrency_limit(16), stop_,
+                     [&](std::size_t i, std::stop_token inner) {
+                         if (fates_[i] != Fate::comes) return;
+                         const MandatoryMod& mod = mods_[i];
+                         const fs::path file = fetched.path() / mod.filename;
+                         pass_over_errors([&] {
+                             http::ReceivedFile received =
+                                 room_.access_.download_with_retries(mod.url, {file, mod.expected}, inner);
+                             const Digests digests = received.keep();
+                             if (has_no_digest(mod) && !opens(file)) return;
+                             const std::lock_guard lock(placing);
+                             fates_[i] = place(files, mod, file, digests);
+                         });
+                     });
+    }
+
+    /// Only the jar may tell that another stands for it.
+    Fate place(ownership::GameFiles& files, const MandatoryMod& mod, const fs::path& file,
+               const Digests& digests) {
+        ownership::Arrival arrival{wanted_by(mod), FileChange::MoveOf{file}};
+        arrival.digests = digests;
+        if (mod.project) {
+            const auto title = titles_.find(*mod.project);
+            ContentIndexEntry& origin = arrival.origin.emplace();
+            std::tie(origin.source, origin.projectId) = *mod.project;
+            origin.title = title == titles_.end() ? mod.filename : title->second;
+            origin.contentType = "mod";
+        }
+        ownership::Change change = files.plan({bringer_of(mod)}, {arrival}, {}, stop_);
+        if (change.fates.front() != Fate::comes) return change.fates.front();
+        Required next = now_;
+        if (mod.required) next.add(mod);
+        record_.add_to(change, next);
+        ownership::carry_out({&change}, stop_);
+        now_ = std::move(next);
+        came_.insert(mod.filename);
+        ++written_;
+        return Fate::is_there;
+    }
+
+    /// Takes away the files of the last run that nobody claims any more, and records those of this one.
+    void clean_up(ownership::GameFiles& files) {
+        Required after{{}, before_.notes};
+        after.notes.version = game_.game_version;
+        after.notes.loader = game_.loader;
+        std::erase_if(after.notes.laidThere, [&](const std::string& name) { return came_.contains(name); });
+        for (const MandatoryMod* mod : run_.placed) {
+            if (!mod->required) continue;
+            if (!before_.has(mod->filename) && !came_.contains(mod->filename)) {
+                if (files.belongs_to_another({Kind::mandatory}, "mods/" + mod->filename)) continue;
+                after.notes.laidThere.push_back(mod->filename);
+            }
+            after.add(*mod);
+        }
+        std::vector<ownership::Departure> departures;
+        for (const auto& [filename, owner] : before_.owners) {
+            if (std::ranges::count(run_.placed, filename, &MandatoryMod::filename) > 0) continue;
+            if (stands_in(filename, before_.owners, run_))
+                after.owners[filename] = owner;
+            else if (std::ranges::count(before_.notes.laidThere, filename) == 0)
+                departures.push_back({"mods/" + filename, {}});
+        }
+        // A list that demands nothing is more likely a fault of the service than the end of all mandatory
+        // mods, unless those that are there are for another game.
+        const RequiredFilesNotes& noted = before_.notes;
+        if (after.owners.empty() && !run_.another_stands &&
+            std::ranges::none_of(mods_, &MandatoryMod::has_no_version) &&
+            (noted.version.empty() || GameFilter{noted.version, noted.loader} == game_)) {
+            after.owners = before_.owners;
+            departures.clear();
+        }
+        ownership::Change change = files.plan({Kind::mandatory}, {}, departures, stop_);
+        record_.add_to(change, after);
+        ownership::carry_out({&change}, stop_);
+    }
+
+    const MandatoryMods& room_;
+    const Profiles::AtWork& work_;
+    const GameFilter& game_;
+    const std::vector<MandatoryMod> mods_;
+    const std::stop_token stop_;
+    const InstalledContent installed_;
+    const RequiredRecord record_;
+    const Required before_;
+    Required now_;
+    std::vector<std::optional<Fate>> fates_; // by the places of the mods; none for one that can't be had
+    std::map<ProjectKey, std::string> titles_;
+    std::set<std::string> came_;
+    Run run_;
+    std::uint32_t written_ = 0;
+};
 
 std::uint32_t MandatoryMods::apply(const std::string& profile_id, const MandatoryList& list,
                                    std::stop_token stop) {
     const Profiles::AtWork work = profiles_.take_turn(profile_id, stop);
     // The user has given it another game meanwhile: its next launch brings that one's mods.
     if (GameFilter::of(work.profile) != list.game) return 0;
-    const InstalledContent installed(base_, profile_id, work.game_dir);
-    const fs::path folder = work.game_dir / "mods";
-    create_folders(folder);
-    if (!list.is_known) return 0;
-    const RequiredRecord record(base_, installed);
-    const Owners before = record.load(stop);
-    record.add_awaited(before, list);
-
-    std::atomic<std::uint32_t> written = 0;
-    std::vector<char> is_placed(list.mods.size());
-    OneAtATime files; // two entries may name one
-    run_parallel(list.mods.size(), access_.write_concurrency_limit(16), stop,
-                 [&](std::size_t i, std::stop_token inner) {
-                     const MandatoryMod& mod = list.mods[i];
-                     if (mod.filename.empty() || mod.url.empty()) return;
-                     const fs::path target = folder / mod.filename;
-                     const OneAtATime::Turn turn = files.wait_for(target, inner);
-                     pass_over_errors([&] {
-                         if (!is_in_place(mod, target, inner)) {
-                             http::ReceivedFile file =
-                                 access_.download_with_retries(mod.url, {target, mod.expected}, inner);
-                             file.file().flush_to_disk(); // the file that it replaces is about to go
-                             base_.digests.remember(target, file.keep());
-                             ++written;
-                         }
-                         is_placed[i] = true;
-                     });
-                 });
-
-    Run run;
-    for (std::size_t i = 0; i < list.mods.size(); ++i) {
-        const MandatoryMod& mod = list.mods[i];
-        if (is_placed[i])
-            run.placed.push_back(&mod);
-        else if (mod.required && !mod.has_no_version && !(mod.owner.empty() && mod.filename.empty()))
-            run.failed.push_back(&mod);
-    }
-    clean_up_and_record(record, before, folder, list, run);
-    return written;
+    create_folders(work.game_dir / "mods");
+    return list.is_known ? Placing(*this, work, list, std::move(stop)).bring_in_line() : 0;
 }
 
 std::uint32_t MandatoryMods::sync_mandatory_mods(const Profile& profile, std::stop_token stop) {

@@ -3,10 +3,10 @@
 //
 // torvane_required.json in the profile's own folder names their files, which the user can't remove and which
 // go when the list drops them. torvane_required_owners.json beside it says which entry each belongs to, and
-// torvane_required_awaited.json, while some are on their way, by which digest to tell whether they have come.
-// torvane_required_game.json names the game version and loader that they are for.
+// torvane_required_game.json for which game they are, and which of them had lain there before.
 #pragma once
 
+#include "content/content_lookup.h"
 #include "content/modrinth.h"
 #include "content/torvane_catalog.h"
 #include "core/tasks/outcome.h"
@@ -22,6 +22,7 @@ struct MandatoryMod {
     std::string filename = {};   // empty when it couldn't be found out
     std::string url = {};
     http::Expected expected = {};
+    std::optional<ProjectKey> project = {};
 };
 
 struct MandatoryList {
@@ -32,9 +33,10 @@ struct MandatoryList {
 
 class MandatoryMods {
 public:
-    MandatoryMods(Foundation& base, Profiles& profiles, const PlatformAccess& access,
+    MandatoryMods(Foundation& base, Profiles& profiles, const PlatformAccess& access, ContentLookup& lookup,
                   const Modrinth& modrinth, const TorvaneCatalog& catalog)
-        : base_(base), profiles_(profiles), access_(access), modrinth_(modrinth), catalog_(catalog) {}
+        : base_(base), profiles_(profiles), access_(access), lookup_(lookup), modrinth_(modrinth),
+          catalog_(catalog) {}
 
     using Answer = std::shared_ptr<Outcome<MandatoryList>>;
     /// Only asks the web, and doesn't wait. Whoever asks the same meanwhile shares the answer, so that a
@@ -46,14 +48,16 @@ public:
     std::uint32_t sync_mandatory_mods(const Profile& profile, std::stop_token stop);
 
 private:
+    class Placing;
+
     MandatoryList fetch_list(const GameFilter& game, std::stop_token stop) const;
     MandatoryMod find_on_modrinth(const std::string& project_id, const GameFilter& game,
                                   std::stop_token stop) const;
-    bool is_in_place(const MandatoryMod& mod, const std::filesystem::path& file, std::stop_token stop) const;
 
     Foundation& base_;
     Profiles& profiles_;
     const PlatformAccess& access_;
+    ContentLookup& lookup_;
     const Modrinth& modrinth_;
     const TorvaneCatalog& catalog_;
     std::mutex mutex_; // guards under_way_; held for moments only

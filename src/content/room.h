@@ -19,8 +19,8 @@ struct Room {
     CurseForge curseforge;
     CurseForgeFiles curseforge_files;
     TorvaneCatalog catalog;
-    ContentInstallation installation;
     ContentLookup lookup;
+    ContentInstallation installation;
     MandatoryMods mandatory_mods;
 };
 

@@ -164,7 +164,9 @@ bool runs(const ProcessStatus& status) { return status.state != 'Z' && status.st
 
 bool group_runs(int group) {
     const std::string wanted = std::to_string(group);
-    return std::ranges::any_of(list_folder("/proc"), [&](const FolderEntry& entry) {
+    std::vector<FolderEntry> processes;
+    pass_over_errors([&] { processes = list_folder("/proc"); });
+    return std::ranges::any_of(processes, [&](const FolderEntry& entry) {
         if (!parse_number(entry.name)) return false;
         const std::optional<ProcessStatus> status = status_of(entry.name);
         return status && status->group == wanted && runs(*status);
@@ -212,9 +214,10 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
 std::string Process::identity() const {
     const std::optional<ProcessStatus> status = status_of(std::to_string(pid_));
     if (!status) return {};
-    // Times count from the start of the machine.
-    return std::to_string(pid_) + " " + status->started + " " +
-           std::string(trim(read_file("/proc/sys/kernel/random/boot_id")));
+    // Times count from the start of the machine, which has an id of its own.
+    std::string start_of_machine;
+    pass_over_errors([&] { start_of_machine = read_file("/proc/sys/kernel/random/boot_id"); });
+    return std::to_string(pid_) + " " + status->started + " " + std::string(trim(start_of_machine));
 }
 
 std::optional<Process> Process::find(const std::string& identity) {

@@ -102,6 +102,18 @@ std::vector<Outfit> Outfits::save(Outfit outfit) {
 
 std::vector<Outfit> Outfits::remove(std::string_view name) { return replace(name_as_stored(name), {}); }
 
+void Outfits::add_from(const fs::path& file) {
+    const fs::path own = settings_.resolve_game_dir() / outfits_file_name;
+    const StoreLock lock(own);
+    if (path_exists(own, Links::not_followed) && !load_outfits(own)) return;
+    std::set<std::string> names;
+    for (const Outfit& outfit : list()) names.insert(to_lower_ascii(name_as_stored(outfit.name)));
+    for (const Outfit& outfit : load_outfits(file).value_or(std::vector<Outfit>())) {
+        if (names.insert(to_lower_ascii(name_as_stored(outfit.name))).second)
+            pass_over_errors([&] { save(outfit); });
+    }
+}
+
 std::vector<Outfit> Outfits::replace(std::string_view name, const std::optional<Outfit>& by) {
     const fs::path file = settings_.resolve_game_dir() / outfits_file_name;
     const StoreLock lock(file);

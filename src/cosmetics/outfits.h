@@ -36,6 +36,9 @@ public:
     std::vector<Outfit> save(Outfit outfit);
     std::vector<Outfit> remove(std::string_view name);
 
+    /// Adds those of another such file whose names the user hasn't, as many as fit. None of his is replaced.
+    void add_from(const std::filesystem::path& file);
+
 private:
     std::vector<Outfit> replace(std::string_view name, const std::optional<Outfit>& by);
 

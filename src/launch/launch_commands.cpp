@@ -27,7 +27,8 @@ void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Run
              })
         .complete_arguments = name_selected_profile(profiles);
 
-    commands.add_immediate("list_game_instances", {}, [&] { return running.list_running_games(); });
+    commands.add_immediate("list_game_instances", {}, [&] { return running.list_running_games(); })
+        .same_as_event = game_instances_event.name;
     commands.add("kill_game", {}, [&](std::stop_token stop) { return running.kill_all_games(stop); });
     commands.add("kill_game_instance", {"pid"}, [&](std::stop_token stop, std::uint32_t pid) {
         return running.kill_game_process(pid, stop);

@@ -12,13 +12,13 @@ using namespace std::chrono_literals;
 LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
-                                     cosmetics::Equipment& equipment, UndoInterruptedSyncs undo_syncs,
+                                     cosmetics::Equipment& equipment, FinishInterruptedWork finish_work,
                                      ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks,
                                      Events& events)
     : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
       social_(social), social_session_(social_session), equipment_(equipment),
-      undo_syncs_(std::move(undo_syncs)), content_(content), launch_(launch), tasks_(tasks), events_(events) {
-}
+      finish_work_(std::move(finish_work)), content_(content), launch_(launch), tasks_(tasks),
+      events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
@@ -65,7 +65,7 @@ std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, st
     std::shared_ptr<void> starting = running_.begin_profile_launch(*wish.profile_id);
     const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
     const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
-    undo_syncs_(game_dir);
+    finish_work_(game_dir, turn);
     social::remove_left_relay_file(game_dir);
     return starting;
 }

@@ -30,14 +30,15 @@ struct LaunchWish {
 
 /// Takes back the server syncs in a game directory that a killed launcher has left half done. It is called
 /// with the directory's turn; app/rooms.cpp joins it.
-using UndoInterruptedSyncs = std::function<void(const std::filesystem::path& game_dir)>;
+using FinishInterruptedWork =
+    std::function<void(const std::filesystem::path& game_dir, const OneAtATime::Turn& turn)>;
 
 class LaunchPreparation {
 public:
     LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                       MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
                       SocialSession& social_session, cosmetics::Equipment& equipment,
-                      UndoInterruptedSyncs undo_syncs, ContentBeforeLaunch& content, GameLaunch& launch,
+                      FinishInterruptedWork finish_work, ContentBeforeLaunch& content, GameLaunch& launch,
                       Tasks& tasks, Events& events);
 
     /// Throws the text for the user. "game-status" tells it, too, unless what failed was the choice of the
@@ -61,7 +62,7 @@ private:
     SocialConnection& social_;
     SocialSession& social_session_;
     cosmetics::Equipment& equipment_;
-    const UndoInterruptedSyncs undo_syncs_;
+    const FinishInterruptedWork finish_work_;
     ContentBeforeLaunch& content_;
     GameLaunch& launch_;
     Tasks& tasks_;

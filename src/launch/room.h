@@ -13,7 +13,7 @@ struct LaunchRoom {
     LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
                VersionsRoom& versions, AccountsRoom& accounts, SocialRoom& social, cosmetics::Room& cosmetics,
                content::Room& content, modpacks::Room& modpacks, packs::Room& packs,
-               UndoInterruptedSyncs undo_syncs);
+               FinishInterruptedWork finish_work);
 
     GameWatch watch;
     GameLaunch game;

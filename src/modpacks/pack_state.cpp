@@ -1,6 +1,7 @@
 #include "modpacks/pack_state.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "modpacks/pack_paths.h"
 
@@ -33,8 +34,15 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
     TorvanePackState state = build_torvane_pack_state(detail);
     std::erase_if(state.mods, [&](const content::TorvaneModpackMod& mod) {
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
-        return !mod.required && name && !recorded.contains(*name) &&
-               path_exists(game_dir / "mods" / *name, Links::not_followed);
+        return !mod.required && name && !recorded.contains(*name);
+    });
+    std::erase_if(state.files, [&](const content::TorvaneModpackFile& file) {
+        const auto is_it = [&](const content::TorvaneModpackFile& known) {
+            return display_name(known) == display_name(file);
+        };
+        const std::optional<std::string> path = safe_relative_path(display_name(file));
+        return path && path_exists(game_dir / *path, Links::not_followed) &&
+               (!before || std::ranges::none_of(before->files, is_it));
     });
     return json::write_pretty_json(state);
 }

@@ -26,8 +26,9 @@ void save_torvane_pack_state(const std::filesystem::path& game_dir, const Torvan
 
 /// The state of a directory that holds all of this pack.
 TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& detail);
-/// The file's text when only what the pack requires is brought into this directory. An optional mod that lies
-/// there already is the user's, unless the state so far records it.
+/// The file's text when only what the pack requires is brought into this directory. Optional mods aren't
+/// brought, and a file that lies there already is the user's: both are the pack's only when the state so far
+/// records them.
 std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail,
                                           const std::filesystem::path& game_dir);
 

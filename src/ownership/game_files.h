@@ -125,6 +125,9 @@ public:
     /// Records where the files came from that have come so far. Throws when it can't.
     void enter_into_index();
 
+    /// The files that lie there and are other versions of its project, as far as names and the index tell.
+    std::vector<std::string> other_versions_of(const Wanted& wanted, std::stop_token stop) const;
+
     /// Whether a record of somebody else names the file.
     bool belongs_to_another(const Bringer& bringer, const std::string& path) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;

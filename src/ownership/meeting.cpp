@@ -183,10 +183,20 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const f
         if (!is_same_project) continue;
         std::vector<Owner> owners = records_.owners_of(path);
         const bool is_own_build =
-            owners.empty() && !index_.contains(name_of(path)) && !brought_.contains(name_of(path));
+            owners.empty() && !index_.contains(name_of(path)) && !brought_.contains(name_of(path)) &&
+            !records_.came_with_server(path);
         others.push_back({path, std::move(owners), is_own_build});
     }
     return others;
+}
+
+std::vector<std::string> GameFiles::other_versions_of(const Wanted& wanted, std::stop_token stop) const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::string> paths;
+    for (const Other& other : others_of(wanted, {}, stop)) {
+        if (name_of(other.path) != name_of(wanted.path)) paths.push_back(other.path);
+    }
+    return paths;
 }
 
 std::string GameFiles::project_of(const std::string& path) const {

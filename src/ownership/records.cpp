@@ -57,6 +57,11 @@ void Records::read_modpacks(const fs::path& game_dir) {
         const std::string path = file.text_at("path");
         add(trim(path).empty() ? file.text_at("fileName") : path, {Owner::Kind::modpack});
     }
+    const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
+    for (const json::Value& file : list_at(visited, "files")) {
+        const std::string path = file.text_at("path");
+        from_servers_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
+    }
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
         add(text_of(path), {Owner::Kind::modpack});
@@ -78,6 +83,10 @@ void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
             for (const auto& [path, hash] : *files) add(path, {Owner::Kind::pack, id});
         }
     }
+}
+
+bool Records::came_with_server(const std::string& path) const {
+    return from_servers_.contains(std::string(without_disabled(path)));
 }
 
 std::vector<Owner> Records::owners_of(const std::string& path) const {

@@ -6,12 +6,14 @@
 //     .torvane-pack-<id>.json      one of the player's packs, as long as it is linked to a profile here
 //     torvane_required.json        the mandatory mods, in the own folder of each profile that plays here
 //
-// The content index and a server's pack hold no file back, so they aren't asked.
+// The content index and a server's pack (.torvane/server-pack.json) hold no file back. They only tell that it
+// is no build of the player's.
 #pragma once
 
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -33,6 +35,8 @@ public:
     /// Of the file at this path in the game directory, whether it is switched on or off.
     std::vector<Owner> owners_of(const std::string& path) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// Whether a server or a friend's world has brought it.
+    bool came_with_server(const std::string& path) const;
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -43,7 +47,8 @@ private:
                     const std::vector<std::string>& profile_ids);
 
     std::map<std::string, std::vector<Owner>> owners_; // by path, without ".disabled"
-    std::vector<std::string> pack_ids_;                // in the order of the player's list
+    std::set<std::string> from_servers_;
+    std::vector<std::string> pack_ids_; // in the order of the player's list
 };
 
 } // namespace ownership

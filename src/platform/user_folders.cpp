@@ -30,7 +30,8 @@ void UserFolders::ensure_path_not_linked(const std::filesystem::path& path) cons
     std::error_code missing;
     for (std::filesystem::path at = std::filesystem::absolute(path, missing);; at = at.parent_path()) {
         if (lies_in(home, at) || lies_in(data_dir, at)) return; // and so is everything above it
-        if (std::filesystem::is_symlink(at, missing)) {
+        const bool may_be_link = at.parent_path() == data_dir && is_folder(at);
+        if (!may_be_link && std::filesystem::is_symlink(at, missing)) {
             throw Error("Verknüpfter Pfad wird nicht verändert: " + to_valid_utf8(at.native()));
         }
         if (!at.has_relative_path()) return;

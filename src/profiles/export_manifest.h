@@ -93,6 +93,13 @@ struct json::Describe<ExportManifest> {
 std::string profile_icon_text(const ProfileIcon& icon);
 ProfileIcon parse_profile_icon_text(std::string_view text);
 
+template <class Holder>
+void clear_hooks(Holder& holder) {
+    holder.gamePreLaunchHook.clear();
+    holder.gameWrapperHook.clear();
+    holder.gamePostExitHook.clear();
+}
+
 /// What a game is started with, but for the loader, which a manifest has as text: of a profile into its
 /// manifest, and of a manifest into its preview or a new profile.
 template <class From, class To>

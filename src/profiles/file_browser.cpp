@@ -118,9 +118,9 @@ std::vector<std::string> copy_files_into_profile_folder(Profiles& profiles, cons
                                                         const std::string& relative_path,
                                                         const std::vector<std::string>& sources,
                                                         std::stop_token stop) {
-    const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(profile_id).game_dir;
-    const std::filesystem::path folder = folder_below(game_dir, relative_path);
-    ensure_inside(folder, game_dir);
+    const Profiles::AtWork target = profiles.keep_while_copying(profile_id, stop);
+    const std::filesystem::path folder = folder_below(target.game_dir, relative_path);
+    ensure_inside(folder, target.game_dir);
     if (!is_folder(folder)) throw Error("Zielordner existiert nicht.");
     if (sources.size() > most_copied_files) {
         throw Error("Höchstens " + std::to_string(most_copied_files) + " Dateien auf einmal.");

@@ -28,20 +28,24 @@ bool has_secret_word_when_lower(std::string_view name) {
 
 } // namespace
 
-bool is_java_crash_log(std::string_view name) {
+bool is_for_the_user_alone(std::string_view name) {
     const std::string lower = to_lower_ascii(name);
-    return lower.starts_with("hs_err_pid") && lower.ends_with(".log");
+    // "core.4711" or "core.java.4711"; "core.json" is a mod's.
+    const bool is_core = lower.starts_with("core.") && parse_number(extension_of(lower));
+    return lower == "command_history.txt" || lower.ends_with("accounts.json") || is_core ||
+           (lower.starts_with("hs_err_pid") && lower.ends_with(".log")) ||
+           (lower.starts_with("java_pid") && lower.ends_with(".hprof"));
 }
 
 bool is_secret_file_name(std::string_view name) {
-    return is_secret_when_lower(to_lower_ascii(name)) || is_java_crash_log(name);
+    return is_secret_when_lower(to_lower_ascii(name)) || is_for_the_user_alone(name);
 }
 
 bool has_secret_word(std::string_view name) { return has_secret_word_when_lower(to_lower_ascii(name)); }
 
 std::optional<std::string_view> export_exclusion_reason(std::string_view path) {
     if (const auto reason = import_exclusion_reason(path)) return reason;
-    if (is_java_crash_log(path.substr(path.rfind('/') + 1))) return secrets_stay_here;
+    if (is_for_the_user_alone(path.substr(path.rfind('/') + 1))) return secrets_stay_here;
     return std::nullopt;
 }
 

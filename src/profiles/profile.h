@@ -1,7 +1,7 @@
 // One installation of the game: which version and loader it plays, with what memory, arguments and window.
 #pragma once
 
-#include "core/json/records.h"
+#include "core/files/entry_by_entry.h"
 
 #include <cstdint>
 #include <optional>
@@ -130,6 +130,7 @@ struct json::Describe<Profile> {
 struct ProfileStore {
     std::uint32_t schema_version = 0; // 0: written before the key existed
     std::vector<Profile> profiles;    // in the order in which they were added
+    UnreadEntries unread_profiles;    // hidden from the user, whose files they still name
     std::optional<std::string> selected_profile_id;
 
     const Profile* find(std::string_view id) const;
@@ -143,7 +144,7 @@ struct json::Describe<ProfileStore> {
     using R = ProfileStore;
     static constexpr Field fields[] = {
         field<&R::schema_version>().defaulted(),
-        field<&R::profiles>(),
+        entry_by_entry<&R::profiles, &R::unread_profiles>(),
         field<&R::selected_profile_id>(),
     };
     static constexpr Info info{"ProfileStore", fields};

@@ -27,11 +27,16 @@ void add_profile_commands(Commands& commands, Profiles& profiles, const ProfileN
     commands
         .add("update_profile", {"profile"},
              [&profiles, neighbours](Profile profile) {
-                 if (profile.accountUuid && !neighbours.is_signed_in(*profile.accountUuid)) {
+                 // What was stored before is no reason to refuse another change.
+                 const ProfileStore store = profiles.load_profile_store();
+                 const Profile* stored = store.find(profile.id);
+                 if (profile.accountUuid && (!stored || profile.accountUuid != stored->accountUuid) &&
+                     !neighbours.is_signed_in(*profile.accountUuid)) {
                      throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
                  }
-                 profiles.replace_profile(profile);
-                 return profile;
+                 if (profile.gameDir && (!stored || profile.gameDir != stored->gameDir))
+                     check_game_dir(*profile.gameDir);
+                 return profiles.replace_profile(std::move(profile));
              })
         .in_order("profiles");
 

@@ -126,6 +126,10 @@ ExportManifest describe(const Profile& profile) {
     ExportManifest manifest;
     manifest.format = ExportManifest::current_format;
     copy_game_settings(profile, manifest);
+    // Those of the whole launcher are nobody else's, and may hold passwords.
+    if (!profile.useCustomJavaArgs) manifest.jvmArgs.clear();
+    if (!profile.useCustomEnvironmentVariables) manifest.gameEnvironmentVariables.clear();
+    if (!profile.useCustomHooks) clear_hooks(manifest);
     manifest.loader = loader_name(profile.loader);
     manifest.icon = profile_icon_text(profile.icon);
     return manifest;

@@ -23,7 +23,9 @@ void add_world_commands(Commands& commands, Profiles& profiles) {
                      return copy_world_between_profiles(profiles, source, world, target, name, stop);
                  });
     commands.add("rename_world", {"profileId", "worldName", "newName"},
-                 [&](Text id, Text world, Text name) { rename_world_folder(profiles, id, world, name); });
+                 [&](std::stop_token stop, Text id, Text world, Text name) {
+                     rename_world_folder(profiles, id, world, name, stop);
+                 });
     commands.add("delete_world", {"profileId", "worldName"},
                  [&](Text id, Text world) { delete_world_folder(profiles, id, world); });
     commands.add("export_world", {"profileId", "worldName", "outputPath"},

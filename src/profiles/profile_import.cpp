@@ -89,6 +89,14 @@ Profile describe(const ExportManifest& manifest) {
     return profile;
 }
 
+/// What would run a stranger's programs, or change what Java does, at the next start.
+void drop_commands(Profile& profile) {
+    profile.useCustomJavaArgs = profile.useCustomEnvironmentVariables = profile.useCustomHooks = false;
+    profile.jvmArgs.clear();
+    profile.gameEnvironmentVariables.clear();
+    clear_hooks(profile);
+}
+
 /// Counts a file by the folder that it lies in.
 void count(const PackedEntry& entry, ProfileImportPreview& preview, std::set<std::string_view>& worlds) {
     std::string_view path = entry.name;
@@ -125,11 +133,13 @@ ProfileImportPreview preview_profile_archive(const std::filesystem::path& archiv
 }
 
 Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std::filesystem::path& archive,
-                               const std::optional<std::string>& name, std::stop_token stop) {
+                               const std::optional<std::string>& name, bool keeps_commands,
+                               std::stop_token stop) {
     PackedProfile packed(archive, stop);
     const std::vector<std::string> left_out = place_entries(packed.entries());
     Profile content = describe(packed.manifest());
     if (name) content.name = *name;
+    if (!keeps_commands) drop_commands(content);
 
     ProfileInMaking profile(profiles, std::move(content));
     const bool holds_picked_files =

@@ -79,6 +79,8 @@ struct json::Describe<ProfileImportPreview> {
 ProfileImportPreview preview_profile_archive(const std::filesystem::path& archive, std::stop_token stop = {});
 
 /// Gives the new profile, named as wanted or as the archive says. Files that can't have a place in a game
-/// directory are left out and named in the log.
+/// directory are left out and named in the log. So are the archive's hooks, variables and Java arguments,
+/// unless the user has seen them in the preview and keeps them.
 Profile import_profile_archive(Profiles& profiles, DiagnosticLog& log, const std::filesystem::path& archive,
-                               const std::optional<std::string>& name, std::stop_token stop = {});
+                               const std::optional<std::string>& name, bool keeps_commands = false,
+                               std::stop_token stop = {});

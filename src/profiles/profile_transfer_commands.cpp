@@ -12,9 +12,11 @@ void add_profile_transfer_commands(Commands& commands, Profiles& profiles, Diagn
     commands.add("preview_import_profile_cmd", {"zipPath"}, [](std::stop_token stop, std::string archive) {
         return preview_profile_archive(archive, stop);
     });
-    commands.add("import_profile_cmd", {"zipPath", "displayName"},
-                 [&](std::stop_token stop, std::string archive, std::optional<std::string> name) {
-                     return import_profile_archive(profiles, log, archive, name, stop);
+    commands.add("import_profile_cmd", {"zipPath", "displayName", "keepCommands"},
+                 [&](std::stop_token stop, std::string archive, std::optional<std::string> name,
+                     std::optional<bool> keep_commands) {
+                     return import_profile_archive(profiles, log, archive, name,
+                                                   keep_commands.value_or(false), stop);
                  });
     commands.add("duplicate_profile_cmd", {"profileId", "newName"},
                  [&](std::stop_token stop, std::string id, std::string name) {

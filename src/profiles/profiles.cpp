@@ -97,7 +97,7 @@ ProfileStore Profiles::read_profile_store() {
     if (store) {
         migrate(*store);
     } else {
-        store = {current_schema, {default_profile_record()}, {}};
+        store = {current_schema, {default_profile_record()}, {}, {}};
         store->selected_profile_id = store->profiles.front().id;
     }
     // Reading goes on where nothing can be written; whoever has a change to store hears of it.
@@ -164,12 +164,16 @@ void Profiles::append_profile(const Profile& profile) {
     change([&](ProfileStore& store) { store.profiles.push_back(profile); });
 }
 
-void Profiles::replace_profile(const Profile& profile) {
+Profile Profiles::replace_profile(Profile profile) {
     change([&](ProfileStore& store) {
         Profile* stored = store.find(profile.id);
         if (stored == nullptr) throw not_found(profile.id);
+        const auto played_at = [](const Profile& p) { return parse_number(p.lastPlayed.value_or("")); };
+        if (played_at(profile) < played_at(*stored)) profile.lastPlayed = stored->lastPlayed;
+        profile.totalPlaytimeSecs = std::max(profile.totalPlaytimeSecs, stored->totalPlaytimeSecs);
         *stored = profile;
     });
+    return profile;
 }
 
 void Profiles::remove_profile(const std::string& id, bool delete_files, std::stop_token stop,
@@ -183,31 +187,52 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         refuse_when_playing();
         if (!load_profile_store().find(id)) throw not_found(id);
         work.emplace(take_turn(id, stop));
-        no_copies.emplace(copies_.wait_for(id, stop));
+        no_copies.emplace(keep_from_copying(id, stop));
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
     }
-    std::filesystem::path game_dir;
-    change([&](ProfileStore& store) {
+    std::filesystem::path game_dir; // known once all checks have passed
+    const auto take_off_the_list = [&](ProfileStore& store) {
         const Profile* profile = store.find(id);
         if (profile == nullptr) throw not_found(id);
-        game_dir = resolve_profile_game_dir(*profile);
+        const std::filesystem::path folder = resolve_profile_game_dir(*profile);
         std::erase_if(store.profiles, [&](const Profile& p) { return p.id == id; });
-        if (delete_files) ensure_nothing_else_inside(game_dir, store);
-        if (delete_files && game_dir != resolve_profile_game_dir(id))
-            ensure_part_of_nothing_else(game_dir, store);
+        if (delete_files) ensure_nothing_else_inside(folder, store);
+        if (delete_files && folder != resolve_profile_game_dir(id))
+            ensure_part_of_nothing_else(folder, store);
 
         if (store.profiles.empty()) store.profiles.push_back(default_profile_record());
         if (store.selected_profile_id == id) store.selected_profile_id = store.profiles.front().id;
-    });
+        game_dir = folder;
+    };
+    const auto delete_game_dir = [&] { remove_large_folder(game_dir, data_dir_ / "profiles", stop); };
+    try {
+        change(take_off_the_list);
+    } catch (const SystemError& error) {
+        const bool is_full = error.number() == ENOSPC || error.number() == EDQUOT;
+        if (!is_full || !delete_files || game_dir.empty()) throw;
+        // The files make the room that the list needs.
+        delete_game_dir();
+        change(take_off_the_list);
+    }
     if (removed) removed();
-    if (delete_files) remove_large_folder(game_dir, data_dir_ / "profiles", stop);
+    if (delete_files) delete_game_dir();
+}
+
+std::vector<std::filesystem::path> Profiles::game_dirs_of(const ProfileStore& store) const {
+    std::vector<std::filesystem::path> game_dirs;
+    for (const Profile& profile : store.profiles) game_dirs.push_back(resolve_profile_game_dir(profile));
+    for (const UnreadEntry& unread : store.unread_profiles) {
+        game_dirs.push_back(
+            resolve_profile_game_dir(unread.content.text_at("id"), unread.content.text_at("gameDir")));
+    }
+    return game_dirs;
 }
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
-    std::vector<std::filesystem::path> kept = {folders_.home, data_dir_, settings_.resolve_game_dir()};
-    for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
+    std::vector<std::filesystem::path> kept = game_dirs_of(others);
+    kept.insert(kept.end(), {folders_.home, data_dir_, settings_.resolve_game_dir()});
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(resolve_links(folder), deleted)) {
@@ -220,10 +245,10 @@ void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
 void Profiles::ensure_part_of_nothing_else(const std::filesystem::path& game_dir,
                                            const ProfileStore& others) const {
     const std::filesystem::path shared = settings_.resolve_game_dir();
-    std::vector<std::filesystem::path> kept = {shared / "versions", shared / "libraries", shared / "assets"};
+    std::vector<std::filesystem::path> kept = game_dirs_of(others);
+    kept.insert(kept.end(), {shared / "versions", shared / "libraries", shared / "assets"});
     for (const char* own : {"java", "logs", "prepared-packs", "skins", "backgrounds"})
         kept.push_back(data_dir_ / own);
-    for (const Profile& other : others.profiles) kept.push_back(resolve_profile_game_dir(other));
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(deleted, resolve_links(folder))) {
@@ -245,6 +270,12 @@ void Profiles::clear_profile_account_links(const std::string& account_uuid) {
             if (profile.accountUuid && is_same_uuid(*profile.accountUuid, account_uuid))
                 profile.accountUuid.reset();
         }
+    });
+}
+
+void Profiles::clear_all_account_links() {
+    change([](ProfileStore& store) {
+        for (Profile& profile : store.profiles) profile.accountUuid.reset();
     });
 }
 
@@ -307,9 +338,13 @@ Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::s
 }
 
 Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
-    OneAtATime::Turn turn = copies_.wait_for(id, std::move(stop));
+    OneAtATime::Turn turn = copies_.share(id, std::move(stop));
     auto [profile, game_dir] = find_profile_with_game_dir(id);
     return {std::move(profile), std::move(game_dir), std::move(turn)};
+}
+
+OneAtATime::Turn Profiles::keep_from_copying(const std::string& id, std::stop_token stop) {
+    return copies_.wait_for(id, std::move(stop));
 }
 
 OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,

@@ -21,8 +21,8 @@ public:
     Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock, DiagnosticLog& log,
              const RunningGames& games);
 
-    /// All profiles, and the selected one's id: the first profile is selected when none is. A missing store
-    /// is made, with one profile called "Standard"; a damaged one is set aside first.
+    /// All profiles that can be read, and the selected one's id: the first profile is selected when none is.
+    /// A missing store is made, with one profile called "Standard"; a damaged one is set aside first.
     ProfileStore load_profile_store();
 
     /// Reads, changes and writes the store without another writer in between.
@@ -56,9 +56,12 @@ public:
     [[nodiscard]] OneAtATime::Turn take_turns(const std::vector<std::filesystem::path>& game_dirs,
                                               std::stop_token stop);
 
-    /// For copying a profile's files: as long as this is held they aren't deleted, so that no copy of what
-    /// was left of them passes for whole. Waits only for another copy. Throws "Profil '<id>' nicht gefunden".
+    /// For copying files out of a profile or into it: as long as this is held they aren't deleted, so that no
+    /// copy of what was left of them passes for whole, and none is left alone. Waits only for a deletion or
+    /// update. Throws "Profil '<id>' nicht gefunden".
     [[nodiscard]] AtWork keep_while_copying(const std::string& id, std::stop_token stop);
+    /// Waits until nobody copies the profile's files. None begins to as long as this is held.
+    [[nodiscard]] OneAtATime::Turn keep_from_copying(const std::string& id, std::stop_token stop);
 
     /// The profile's own folder when it has one, else <data directory>/profiles/<id>/.minecraft.
     std::filesystem::path resolve_profile_game_dir(const std::string& id,
@@ -90,16 +93,19 @@ public:
                             std::optional<std::uint32_t> java_version = {});
     /// Stores a complete record at the end of the list.
     void append_profile(const Profile& profile);
-    /// Puts the whole record in the place of the one with its id.
-    void replace_profile(const Profile& profile);
+    /// Puts the whole record in the place of the one with its id. Only what a game has added since the record
+    /// was read stays: the time played and when. Gives what is stored now.
+    Profile replace_profile(Profile profile);
     /// With `delete_files` its game directory goes too, unless the game runs, something else lies in there,
-    /// or it lies in something else. `removed` is called when it is off the list, before its files go.
+    /// or it lies in something else. `removed` is called when it is off the list. Its files go after that, or
+    /// before on a disk too full to write the list.
     void remove_profile(const std::string& id, bool delete_files, std::stop_token stop = {},
                         const std::function<void()>& removed = {});
 
     /// Copies the launcher's settings into all profiles that don't override them.
     void apply_settings_to_profiles(const LauncherSettings& settings);
     void clear_profile_account_links(const std::string& account_uuid);
+    void clear_all_account_links();
     void touch_profile_last_played(const std::string& id);
     void add_profile_playtime(const std::string& id, std::uint64_t seconds);
 
@@ -109,6 +115,8 @@ public:
 private:
     ProfileStore read_profile_store();
     JsonStore<ProfileStore> file() const;
+    /// Those of profiles that can't be read, too.
+    std::vector<std::filesystem::path> game_dirs_of(const ProfileStore& store) const;
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
     void ensure_part_of_nothing_else(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
@@ -119,5 +127,5 @@ private:
     DiagnosticLog& log_;
     const RunningGames& games_;
     OneAtATime turns_;  // by game directory, without links
-    OneAtATime copies_; // by profile; a deletion takes it after the directory's turn
+    OneAtATime copies_; // by profile, which copies share; taken after the directory's turn
 };

@@ -54,5 +54,5 @@ void TokenFiles::refuse(const fs::path& file) const {
 
 void TokenFiles::refuse_to_pack(const fs::path& file) const {
     refuse(file);
-    if (is_java_crash_log(file.filename().native())) throw Error(std::string(secrets_stay_here));
+    if (is_for_the_user_alone(file.filename().native())) throw Error(std::string(secrets_stay_here));
 }

@@ -15,7 +15,7 @@ public:
     bool contains(const std::filesystem::path& file) const;
     /// Throws "Sitzungs- oder Zugangsdaten werden nicht übertragen" for one of them.
     void refuse(const std::filesystem::path& file) const;
-    /// The same for what is to leave the profile, and so also for Java's crash logs: these may be looked at.
+    /// The same for what is to leave the profile, and so also for what is for the user alone.
     void refuse_to_pack(const std::filesystem::path& file) const;
 
 private:

@@ -12,7 +12,7 @@
     return profiles.keep_while_copying(id, stop);
 }
 
-/// Waits for a copy that is running. No new one begins as long as `work` holds the turn.
+/// Waits for the copies that are running. No new one begins as long as `work` holds the turn.
 inline void wait_for_copies(Profiles& profiles, const Profiles::AtWork& work, std::stop_token stop) {
-    const Profiles::AtWork ended = profiles.keep_while_copying(work.profile.id, std::move(stop));
+    const OneAtATime::Turn ended = profiles.keep_from_copying(work.profile.id, std::move(stop));
 }

@@ -49,13 +49,6 @@ void ensure_not_played(const fs::path& world) {
     throw Error("Die Welt '" + world.filename().native() + "' wird gerade gespielt. Bitte zuerst beenden.");
 }
 
-/// What an archive's names tell about the world in it.
-struct WorldArchive {
-    bool holds_world = false;
-    std::string top_folder; // the one that everything lies in; empty when there is none
-    std::uint64_t unpacked_size = 0;
-};
-
 /// With "/" alone, which also ends the name of a folder.
 std::string entry_path(const ArchiveEntry& entry) {
     std::string path = replace_all(entry.name, "\\", "/");
@@ -63,34 +56,34 @@ std::string entry_path(const ArchiveEntry& entry) {
     return path;
 }
 
-WorldArchive look_into(const fs::path& archive, std::stop_token stop) {
-    WorldArchive found;
-    std::optional<std::string> shared_top;
-    bool top_is_folder = false;
+/// Where an archive has the world: "maps/Insel/", or "" when it fills the archive. That is the folder of the
+/// topmost level.dat, and of several the first.
+std::string find_world_in(const fs::path& archive, std::stop_token stop) {
+    constexpr std::string_view level = "level.dat";
+    std::optional<std::string> folder;
+    const auto depth = [](const std::string& path) { return std::ranges::count(path, '/'); };
     ArchiveReader reader(archive, stop);
     while (std::optional<ArchiveEntry> entry = reader.next()) {
-        const std::string path = entry_path(*entry);
-        const std::size_t slash = path.find('/');
-        const std::string top = path.substr(0, slash);
-        found.holds_world |= path.ends_with("level.dat");
-        found.unpacked_size = add_sizes(found.unpacked_size, entry->size.value_or(0));
-        top_is_folder |= slash != std::string::npos;
-        if (!shared_top) shared_top = top;
-        if (*shared_top != top) shared_top = "";
+        std::string path = entry_path(*entry);
+        if (entry->kind != ArchiveEntry::Kind::file || path.substr(path.rfind('/') + 1) != level) continue;
+        path.resize(path.size() - level.size());
+        if (!folder || depth(path) < depth(*folder)) folder = path;
     }
-    if (shared_top && top_is_folder) found.top_folder = *shared_top;
-    return found;
+    if (!folder) throw Error("Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
+    return *folder;
 }
 
-/// Unpacks what lies in the top folder, or everything when there is none.
-void unpack(const fs::path& archive, const std::string& top_folder, const fs::path& into,
-            std::stop_token stop) {
-    const std::string prefix = top_folder.empty() ? "" : top_folder + "/";
-    ArchiveReader reader(archive, stop);
+/// Unpacks what lies in this folder of the archive. What lies beside it stays out.
+void unpack(const fs::path& archive, const std::string& folder, const fs::path& into, std::stop_token stop) {
+    ArchiveReader reader(archive, stop), sizes = reader.another();
+    std::uint64_t size = 0;
+    while (std::optional<ArchiveEntry> entry = sizes.next())
+        if (entry_path(*entry).starts_with(folder)) size = add_sizes(size, entry->size.value_or(0));
+    ensure_free_space(into, size);
     while (std::optional<ArchiveEntry> entry = reader.next()) {
         const std::string path = entry_path(*entry);
-        if (!path.starts_with(prefix) || path.find("..", prefix.size()) != std::string::npos) continue;
-        const std::string rest = path.substr(prefix.size());
+        if (!path.starts_with(folder) || path.find("..", folder.size()) != std::string::npos) continue;
+        const std::string rest = path.substr(folder.size());
         // "a:b" is a name like any other; only "a:/b" names a drive.
         const bool is_plain = stays_inside(rest) && rest.find(":/") != 1;
         const std::optional<fs::path> target = is_plain ? into / rest : path_inside(into, rest);
@@ -105,6 +98,16 @@ void unpack(const fs::path& archive, const std::string& top_folder, const fs::pa
             reader.extract_to(*target, entry->size.value_or(UINT64_MAX), stop);
         }
     }
+}
+
+/// Some disks, as layered ones are, refuse to rename a folder.
+void replace_by_copy(const fs::path& world, const fs::path& saves, const std::string& name,
+                     std::stop_token stop) {
+    FolderInMaking copy(saves);
+    copy_folder_recursive(world, copy.path(), stop);
+    ensure_not_played(world); // since the copying began
+    copy.appear_as(name, stop);
+    remove_large_folder(world, saves, {});
 }
 
 } // namespace
@@ -139,13 +142,14 @@ void delete_world_folder(Profiles& profiles, const std::string& profile_id, cons
 }
 
 void rename_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
-                         const std::string& new_name) {
+                         const std::string& new_name, std::stop_token stop) {
     check_file_name(world_name);
     check_file_name(new_name);
     const std::string target_name(trim(new_name));
     if (target_name.empty()) throw Error("Der Weltname darf nicht leer sein.");
     check_file_name(target_name);
-    const fs::path saves = saves_of(profiles, profile_id);
+    const Profiles::AtWork profile = profiles.keep_while_copying(profile_id, stop);
+    const fs::path saves = profile.game_dir / "saves";
     const fs::path world = find_world(saves, world_name);
     if (target_name == world_name) return;
 
@@ -155,7 +159,10 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     ensure_not_played(world);
     std::error_code error;
     fs::rename(world, saves / target_name, error);
-    if (error) throw SystemError(error.value());
+    if (error == std::errc::cross_device_link)
+        replace_by_copy(world, saves, target_name, stop);
+    else if (error)
+        throw SystemError(error.value());
 }
 
 std::string copy_world_between_profiles(Profiles& profiles, const std::string& source_profile_id,
@@ -164,11 +171,11 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
     check_file_name(world_name);
     if (target_name) check_file_name(*target_name);
     const Profiles::AtWork source = profiles.keep_while_copying(source_profile_id, stop);
-    const fs::path target_saves = saves_of(profiles, target_profile_id);
+    const Profiles::AtWork target = profiles.keep_while_copying(target_profile_id, stop);
     const fs::path world = find_world(source.game_dir / "saves", world_name);
     const bool is_named = target_name && !target_name->empty();
 
-    FolderInMaking copy(target_saves);
+    FolderInMaking copy(target.game_dir / "saves");
     const TokenFiles tokens(profiles);
     copy_folder_recursive(world, copy.path(), stop, [&](const FolderEntry&, const std::string& path) {
         return tokens.contains(world / path);
@@ -191,17 +198,15 @@ void export_world_zip(Profiles& profiles, const std::string& profile_id, const s
 
 std::string import_world_zip(Profiles& profiles, const std::string& profile_id, const fs::path& archive,
                              const std::optional<std::string>& name, std::stop_token stop) {
-    const fs::path saves = saves_of(profiles, profile_id);
-    const WorldArchive found = look_into(archive, stop);
-    if (!found.holds_world) throw Error("Keine gültige Welt-ZIP-Datei (level.dat fehlt).");
+    const Profiles::AtWork target = profiles.keep_while_copying(profile_id, stop);
+    const std::string folder = find_world_in(archive, stop);
 
     std::string wanted(trim(name.value_or("")));
-    if (wanted.empty()) wanted = found.top_folder;
+    if (wanted.empty() && folder != "./") wanted = fs::path(folder).parent_path().filename();
     if (wanted.empty()) wanted = default_world_name;
     check_file_name(wanted);
 
-    FolderInMaking world(saves);
-    ensure_free_space(world.path(), found.unpacked_size);
-    unpack(archive, found.top_folder, world.path(), stop);
+    FolderInMaking world(target.game_dir / "saves");
+    unpack(archive, folder, world.path(), stop);
     return world.appear_as(wanted, stop);
 }

@@ -28,7 +28,7 @@ std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profi
 
 void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name);
 void rename_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
-                         const std::string& new_name);
+                         const std::string& new_name, std::stop_token stop = {});
 
 /// Gives the name of the copy, which is a free one in the target profile.
 std::string copy_world_between_profiles(Profiles& profiles, const std::string& source_profile_id,
@@ -39,7 +39,8 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
 void export_world_zip(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                       const std::filesystem::path& output, std::stop_token stop = {});
 
-/// Gives the name of the new world: the given one, the archive's top folder or "Welt", made free.
+/// Gives the name of the new world: the given one, that of its folder in the archive or "Welt", made free.
+/// What else the archive holds is left out.
 std::string import_world_zip(Profiles& profiles, const std::string& profile_id,
                              const std::filesystem::path& archive, const std::optional<std::string>& name,
                              std::stop_token stop = {});

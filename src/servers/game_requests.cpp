@@ -142,6 +142,8 @@ json::Value GameRequests::open_launcher_session(const Game& game, const Manifest
 }
 
 void GameRequests::synchronise(Restart restart, PackSync sync, std::stop_token stop) {
+    content_.lookup.identify_files(sync.game_dir, stop);
+    sync.find_origins(content_.lookup, stop);
     auto staging = std::make_shared<StagingFolder>(sync.game_dir);
     prepare_in_time(sync, *staging, *restart.game, stop);
     restart.pid = pid_of(*restart.game, game_has_ended);

@@ -4,6 +4,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
+#include "ownership/game_files.h"
 #include "servers/pack/server_pack_checks.h"
 #include "social/hosted_session.h"
 
@@ -62,7 +63,8 @@ void Relaunch::start_after_sync(Restart restart, PackSync sync, std::shared_ptr<
             if (account_uuid_changed(profile, game))
                 throw Error("Profilkonto wurde geändert. Synchronisierung abgebrochen.");
             starting = profiles_.games.begin_profile_launch(profile.id);
-            sync.apply_prepared_server_pack(*staging, stop);
+            ownership::GameFiles files(base_, game.game_dir, profiles_.store.playing_in(game.game_dir), turn);
+            sync.apply_prepared_server_pack(*staging, files, stop);
             staging.reset();
         }
         relaunch_game(restart, profile, fresh_account(game.account_uuid, stop), stop);

@@ -3,6 +3,7 @@
 #include "core/files/json_store.h"
 #include "core/services.h"
 #include "core/text/text.h"
+#include "platform/system_values.h"
 
 #include <algorithm>
 
@@ -52,6 +53,17 @@ bool is_hex_color(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF", 1) == std::string_view::npos;
 }
 
+void check_game_dir(std::string_view path) {
+    if (trim(path).empty()) return;
+    if (!path.starts_with('/')) throw Error("Der Spielordner muss ein vollständiger Pfad sein.");
+    // One separates the parts of a class path, the other ends the name of an archive in an address.
+    if (path.find(this_system.class_path_separator) != path.npos ||
+        (std::string(path) + '/').find("!/") != std::string::npos) {
+        throw Error("Java kann aus einem Ordner mit \":\" im Pfad oder \"!\" am Ende nicht lesen: " +
+                    std::string(path));
+    }
+}
+
 void normalize_appearance(LauncherSettings& settings) {
     static const LauncherSettings defaults;
     LauncherSettings& s = settings;
@@ -88,9 +100,11 @@ Settings::Settings(std::filesystem::path launcher_data_dir, const Environment& e
 
 JsonStore<LauncherSettings> Settings::store() const { return {data_dir_ / "settings.json", clock_, log_}; }
 
+std::string Settings::usual_game_dir() const { return to_valid_utf8((data_dir_ / "minecraft").native()); }
+
 LauncherSettings Settings::default_launcher_settings() const {
     LauncherSettings settings;
-    settings.gameDir = to_valid_utf8((data_dir_ / "minecraft").native());
+    settings.gameDir = usual_game_dir();
     settings.navigationVersion = 1;
     settings.appearanceVersion = 1;
     return settings;
@@ -101,6 +115,7 @@ LauncherSettings Settings::load_settings() const {
     if (!settings) return default_launcher_settings();
     migrate(*settings);
     normalize_appearance(*settings);
+    if (trim(settings->gameDir).empty()) settings->gameDir = usual_game_dir();
     return std::move(*settings);
 }
 
@@ -113,13 +128,15 @@ LauncherSettings Settings::load_settings_or_default() const {
 }
 
 std::filesystem::path Settings::resolve_game_dir() const {
-    std::filesystem::path chosen = load_settings_or_default().gameDir;
-    return chosen.empty() ? data_dir_ / "minecraft" : chosen;
+    const std::string chosen = load_settings_or_default().gameDir;
+    // As text, the usual one may have lost bytes that are no Unicode.
+    return chosen == usual_game_dir() ? data_dir_ / "minecraft" : std::filesystem::path(chosen);
 }
 
 void Settings::write_settings_file(const LauncherSettings& settings) {
     LauncherSettings copy = settings;
     copy.appearanceVersion = 1;
+    if (copy.gameDir == usual_game_dir()) copy.gameDir.clear();
     normalize_appearance(copy);
     store().write(copy);
 }

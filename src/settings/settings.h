@@ -30,8 +30,9 @@ public:
     /// The folder that all profiles share: it holds the game's versions, libraries and assets.
     std::filesystem::path resolve_game_dir() const;
 
-    /// Repairs the appearance values in what it writes; the caller's record stays as it is. A file that can't
-    /// be read is set aside before it is replaced.
+    /// Repairs the appearance values in what it writes, and leaves out the usual game folder, so that it may
+    /// move with the user's home; the caller's record stays as it is. A file that can't be read is set aside
+    /// before it is replaced.
     void write_settings_file(const LauncherSettings& settings);
 
     /// Loads, changes and writes without another writer in between.
@@ -41,6 +42,7 @@ public:
     std::string discord_client_id() const;
 
 private:
+    std::string usual_game_dir() const;
     JsonStore<LauncherSettings> store() const;
 
     std::filesystem::path data_dir_;
@@ -48,6 +50,10 @@ private:
     const Clock& clock_;
     DiagnosticLog& log_;
 };
+
+/// For a game folder that the user has typed. A blank one stands for the usual folder. Throws for a path that
+/// isn't absolute, and for one from which Java can't read.
+void check_game_dir(std::string_view path);
 
 /// Puts defaults in the place of appearance values that don't exist, and keeps numbers in their bounds.
 void normalize_appearance(LauncherSettings& settings);

@@ -40,6 +40,8 @@ void add_settings_commands(Commands& commands, Settings& settings, const Autosta
     // last one to stay.
     commands.add_immediate("save_settings", {"settings"},
                            [&, saved = std::move(saved)](LauncherSettings received) {
+                               if (received.gameDir != settings.load_settings_or_default().gameDir)
+                                   check_game_dir(received.gameDir);
                                received.autostartInitialized = true;
                                settings.write_settings_file(received);
                                if (saved) saved(received);

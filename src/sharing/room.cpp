@@ -26,7 +26,7 @@ void add_query_commands(Commands& commands, const ShareBackend& backend) {
     });
 }
 
-void add_operation_commands(Commands& commands, Room& room, Profiles& profiles) {
+void add_operation_commands(Commands& commands, Room& room, Profiles& profiles, cosmetics::Outfits& outfits) {
     auto add_operation = [&](std::string_view name, Commands::Keys keys, auto body) {
         commands.add(name, keys, body).complete_arguments = [&room](json::Object& arguments) {
             if (const auto id = arguments.find("operationId"); id != arguments.end()) {
@@ -49,8 +49,8 @@ void add_operation_commands(Commands& commands, Room& room, Profiles& profiles) 
     add_operation("social_import_profile_share", {"operationId", "code", "expectedSha256", "name"},
                   [&](Stop stop, Text id, Text code, Text expected_sha256, Text name) {
                       const ShareOperation operation(room.operations, id, stop);
-                      return import_profile_share(operation, ShareClient(room.backend), profiles, code,
-                                                  expected_sha256, name);
+                      return import_profile_share(operation, ShareClient(room.backend), profiles, outfits,
+                                                  code, expected_sha256, name);
                   });
     commands.add_immediate("profile_share_cancel", {"operationId"},
                            [&](Text id) { room.operations.cancel_share_operation(id); });
@@ -86,12 +86,12 @@ void add_external_commands(Foundation& base, Profiles& profiles) {
 } // namespace
 
 Room::Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, AccountsRoom& accounts,
-           SocialRoom& social)
+           SocialRoom& social, cosmetics::Room& cosmetics)
     : backend{base.web, accounts.vault, social.session, social.api}, operations(base.events),
       drafts(profiles.store, profiles.games, settings.store, base.digests),
       publishing(drafts, backend, base.tasks) {
     add_query_commands(base.commands, backend);
-    add_operation_commands(base.commands, *this, profiles.store);
+    add_operation_commands(base.commands, *this, profiles.store, cosmetics.outfits);
     add_external_commands(base, profiles.store);
 }
 

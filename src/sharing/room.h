@@ -1,6 +1,7 @@
 // Sharing a profile by code, and moving in from other launchers.
 #pragma once
 
+#include "cosmetics/room.h"
 #include "sharing/share_client.h"
 #include "sharing/share_drafts.h"
 #include "sharing/share_operations.h"
@@ -11,7 +12,7 @@ namespace sharing {
 
 struct Room {
     Room(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, AccountsRoom& accounts,
-         SocialRoom& social);
+         SocialRoom& social, cosmetics::Room& cosmetics);
 
     const ShareBackend backend;
     ShareOperations operations;

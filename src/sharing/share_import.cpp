@@ -41,8 +41,8 @@ void download_archive(const ShareOperation& operation, const ShareClient& client
 } // namespace
 
 Profile import_profile_share(const ShareOperation& operation, const ShareClient& client, Profiles& profiles,
-                             const std::string& code, const std::string& expected_sha256,
-                             const std::string& name) {
+                             cosmetics::Outfits& outfits, const std::string& code,
+                             const std::string& expected_sha256, const std::string& name) {
     const auto [share, manifest] = client.look_up(code, operation.stop());
     if (share.archiveSha256 != expected_sha256) {
         throw Error("Freigabe hat sich seit der Vorschau geändert; bitte erneut prüfen");
@@ -65,7 +65,13 @@ Profile import_profile_share(const ShareOperation& operation, const ShareClient&
     install_shared_files(archive, manifest, profile.game_dir(), ensure_still_wanted, operation.stop());
     remove_folder(staging);
     ensure_still_wanted();
-    return profile.store(operation.stop());
+    const Profile& stored = profile.store(operation.stop());
+    // Nobody looks for outfits in a profile: they belong to all.
+    const fs::path shared = profiles.resolve_profile_game_dir(stored) / cosmetics::outfits_file_name;
+    pass_over_errors([&] { outfits.add_from(shared); });
+    std::error_code missing;
+    fs::remove(shared, missing);
+    return stored;
 }
 
 } // namespace sharing

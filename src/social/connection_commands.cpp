@@ -52,8 +52,12 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
         return account;
     });
 
-    commands.add("social_connect", {},
-                 [&](std::stop_token stop) { return connection.connect_social_session(stop); });
+    commands.add("social_connect", {}, [&](std::stop_token stop) {
+        SocialProfile profile = connection.connect_social_session(stop);
+        // A game may go on from before this launcher's start, and nobody has told of it since.
+        if (session.activity_generation() == 0) activity.tell_latest_game();
+        return profile;
+    });
     commands.add("social_get_my_profile", {},
                  [&](std::stop_token stop) { return connection.fetch_my_social_profile(stop); });
     commands.add_immediate("social_is_connected", {},

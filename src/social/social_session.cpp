@@ -68,7 +68,7 @@ json::Value export_document(const SocialTokens& tokens, const json::Value& equip
     return document;
 }
 
-/// The copies that games may be reading now, whichever launcher has started them.
+/// The copies that games may be reading now.
 std::vector<fs::path> copies_in_use(Profiles& profiles, const RunningGames& games) {
     std::vector<fs::path> files;
     pass_over_errors([&] {
@@ -78,6 +78,15 @@ std::vector<fs::path> copies_in_use(Profiles& profiles, const RunningGames& game
         }
     });
     return files;
+}
+
+/// Adds those among the files that an earlier launcher has written.
+void take_up_copies(std::map<fs::path, json::Value>& known, const std::vector<fs::path>& files) {
+    for (const fs::path& file : files) {
+        if (known.contains(file)) continue;
+        std::optional<json::Value> document = read_json_if_whole<json::Value>(file);
+        if (document && document->get<json::Object>()) known.emplace(file, *std::move(document));
+    }
 }
 
 } // namespace
@@ -114,11 +123,7 @@ std::optional<std::string> SocialSession::social_access_token() const {
 
 void SocialSession::store_social_tokens(const SocialTokens& tokens) {
     std::lock_guard exports_lock(exports_mutex_);
-    for (const fs::path& file : copies_in_use(profiles_, games_)) {
-        if (exports_.contains(file)) continue;
-        std::optional<json::Value> document = read_json_if_whole<json::Value>(file);
-        if (document && document->get<json::Object>()) exports_.emplace(file, *std::move(document));
-    }
+    take_up_copies(exports_, copies_in_use(profiles_, games_));
     for (auto& [file, document] : exports_) {
         set_tokens(document, tokens);
         try {
@@ -143,9 +148,10 @@ void SocialSession::clear_social_session() {
         // Those of this run are known all the same.
     }
     std::lock_guard exports_lock(exports_mutex_);
+    const std::vector<fs::path> in_use = copies_in_use(profiles_, games_);
+    take_up_copies(exports_, in_use);
     for (const auto& [file, document] : exports_) files.push_back(file);
     for (const fs::path& file : files) remove_file(file);
-    const std::vector<fs::path> in_use = copies_in_use(profiles_, games_);
     std::erase_if(exports_,
                   [&](const auto& known) { return std::ranges::find(in_use, known.first) == in_use.end(); });
     for (auto& [file, document] : exports_) set_tokens(document, {});

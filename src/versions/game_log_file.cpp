@@ -69,7 +69,9 @@ std::string lines_lacking(const fs::path& printed, const fs::path& log) {
 
     std::string lacking;
     for (const std::string_view line : lines) {
-        const std::string_view text = trim(line.substr(line.find("] ") + 2));
+        std::string_view text = trim(line.substr(line.find("] ") + 2));
+        // The game may tell time and thread otherwise here than there: "[12:00:00] [main/INFO]: Stopping!"
+        if (const std::size_t end = text.find("]: "); end != text.npos) text.remove_prefix(end + 3);
         if (there.find(text) == there.npos) lacking.append(line).append("\n");
     }
     return lacking;

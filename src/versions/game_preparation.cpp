@@ -79,7 +79,8 @@ GamePreparation::GamePreparation(const Settings& settings, Profiles& profiles, V
     : settings_(settings), profiles_(profiles), versions_(versions), java_(java), downloads_(downloads),
       events_(events), loaders_(std::move(loaders)) {}
 
-PreparedGame GamePreparation::prepare(const Profile& profile, const Options& options, std::stop_token stop) {
+PreparedGame GamePreparation::prepare(const Profile& profile, const Options& options,
+                                      std::stop_token stop) try {
     if (profile.version.empty()) throw Error("Im Profil ist keine Minecraft-Version gesetzt");
     auto tell = [&](const LauncherDownloadProgress& progress) {
         emit_download_progress(events_, progress, options.cause);
@@ -88,7 +89,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     const std::filesystem::path shared = settings_.resolve_game_dir();
     const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
     create_folders(shared);
-    create_folders(game_dir);
+    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] { create_folders(game_dir); });
     ProgressInTurn progress(tell);
     Run run{profile,
             options,
@@ -144,6 +145,9 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     game.natives_dir = run.folders.natives(version_id);
     game.log = run.log;
     return game;
+} catch (const SystemError& error) {
+    // "Permission denied" doesn't tell where. The game's files lie in the folder that all profiles share.
+    throw Error(to_valid_utf8(settings_.resolve_game_dir().native()) + ": " + error.what());
 }
 
 JavaRange GamePreparation::suitable_java(const Profile& profile, std::stop_token stop) {

@@ -148,8 +148,10 @@ TEST_F(AccountCommandsTest, EachSignOutForgetsWhatItIsMeantFor) {
     EXPECT_EQ(told, "disconnect ");
 
     // A vault that nobody can read any more goes this way too.
+    const std::string carlas = link("carla");
     write_file_atomic(vault_file, "damaged");
     EXPECT_EQ(call("clear_saved_accounts"), "null");
+    EXPECT_FALSE(is_linked(carlas));
     EXPECT_FALSE(std::filesystem::exists(vault_file));
     EXPECT_EQ(told, "disconnect disconnect ");
     EXPECT_EQ(call("clear_saved_accounts"), "null");

@@ -5,7 +5,7 @@ namespace {
 
 class ContentInstallationTest : public ContentTest {};
 
-TEST_F(ContentInstallationTest, ADirectDownloadGoesIntoModsAndRecordsAndRemovesNothing) {
+TEST_F(ContentInstallationTest, ADirectDownloadGoesIntoModsInThePlaceOfTheOtherVersion) {
     modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
     modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
     curseforge.add_project(7, "Textures", 12);
@@ -18,8 +18,9 @@ TEST_F(ContentInstallationTest, ADirectDownloadGoesIntoModsAndRecordsAndRemovesN
     EXPECT_EQ(rows(items, {"filename", "displayName", "folder", "source", "projectId", "title"}),
               (Names{"a-2.jar a-2 mods modrinth alpha null", "t.zip File 42 mods curseforge 7 null"}));
     EXPECT_EQ(*items[0].find("size"), Value(jar_of("V2").size()));
-    EXPECT_EQ(mods(), (Names{"a-1.jar", "a-2.jar", "t.zip"}));
-    EXPECT_EQ(indexed_in(dir), Names{"a-1.jar"});
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "t.zip"}));
+    EXPECT_THAT(indexed_in(dir, {"filename", "title"}),
+                testing::IsSupersetOf({"a-2.jar alpha", "t.zip Textures"}));
 }
 
 TEST_F(ContentInstallationTest, AJobPutsAFileWhereItsProjectBelongsAndReplacesItsOlderOnes) {
@@ -206,6 +207,32 @@ TEST_F(ContentInstallationTest, ADataPackTakesNoModsPlace) {
     EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size() +
                   internet.requests(PretendedCurseForge::cdn).size(),
               0u);
+}
+
+TEST_F(ContentInstallationTest, EveryWayLeavesOneFileOfAProject) {
+    // Put there by hand, never listed, and switched off.
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    place_modrinth({.id = "V0", .project = "alpha", .filename = "a-0.jar"});
+    fs::rename(dir / "mods/a-0.jar", dir / "mods/a-0.jar.disabled");
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    modrinth.add_version({.id = "V3", .project = "alpha", .filename = "a-3.jar"});
+    EXPECT_EQ(queue_modrinth("V2"), "completed");
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+    ask("toggle_mod", {{"filename", "a-2.jar"}});
+    internet.answer(PretendedModrinth::api, "/v2/project/alpha", PretendedAnswer{.status = 500});
+    EXPECT_EQ(queue_modrinth("V3"), "completed") << "though the project's page fails";
+    EXPECT_EQ(mods(), Names{"a-3.jar"});
+
+    // What lies there already needs no download, and one mod of two platforms is told by its jar.
+    const std::string one = zip_of({{"fabric.mod.json", R"({"id":"one"})"}, {"from", "modrinth"}}),
+                      same = zip_of({{"fabric.mod.json", R"({"id":"one"})"}, {"from", "curseforge"}});
+    modrinth.add_version({.id = "O1", .project = "one", .filename = "one-m.jar", .bytes = one});
+    curseforge.add_file({.id = 1, .project = 7, .filename = "one-c.jar", .bytes = same});
+    for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(queue_modrinth("O1"), "completed");
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn, "/data/O1").size(), 1u);
+    EXPECT_EQ(queue_curseforge(1), "completed");
+    EXPECT_EQ(mods(), (Names{"a-3.jar", "one-c.jar"}));
+    EXPECT_EQ(rows(ask("get_installed_mods_local"), {"source"}), (Names{"modrinth", "curseforge"}));
 }
 
 TEST_F(ContentInstallationTest, AFileGoesWhereItsProfilePlaysWhenItHasCome) {

@@ -78,7 +78,7 @@ TEST_F(MandatoryModsTest, AFileOfTheUsersThatAppearsWhileItsNamesakeDoesNotComeS
     const Array list{file("lost.jar")};
     PretendedService service(internet);
     service.answer(PretendedCatalog::content, "/files/lost.jar", [&](const PretendedRequest&) {
-        EXPECT_EQ(required(), (Names{"core.jar", "lost.jar"})) << "should the launcher end now";
+        EXPECT_EQ(required(), Names{"core.jar"});
         put_file(dir / "mods/lost.jar", "mine");
         return PretendedAnswer{.status = 404};
     });
@@ -112,6 +112,39 @@ TEST_F(MandatoryModsTest, AnEmptyOrUnreadableListChangesNothing) {
         EXPECT_EQ(mods(), Names{"core.jar"});
         EXPECT_EQ(required(), Names{"core.jar"});
     }
+}
+
+TEST_F(MandatoryModsTest, AnotherVersionCountsAsThereUnlessItIsSwitchedOff) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    place_modrinth({.id = "B1", .project = "beta", .filename = "b-1.jar.disabled"});
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar"});
+    modrinth.add_version({.id = "B2", .project = "beta", .filename = "b-2.jar"});
+    Object offered = project("beta");
+    offered["required"] = false;
+    EXPECT_EQ(sync({project("alpha"), offered}), "0");
+    EXPECT_EQ(mods(), (Names{"a-1.jar", "b-1.jar.disabled"}));
+    EXPECT_FALSE(fs::exists(required_list())) << "it stays the player's";
+
+    ask("toggle_mod", {{"filename", "a-1.jar"}});
+    internet.forget_requests();
+    EXPECT_EQ(sync({project("alpha"), project("beta")}), "2");
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "b-2.jar"}));
+    EXPECT_EQ(required(), mods());
+    EXPECT_EQ(rows(ask("get_installed_mods_local"), {"title", "required"}),
+              (Names{"alpha true", "beta true"}));
+
+    internet.forget_requests();
+    EXPECT_EQ(queue_modrinth("V1"), "Pflicht-Mods werden vom Pack aktualisiert, nicht einzeln.");
+    EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 0u);
+}
+
+TEST_F(MandatoryModsTest, WhatLayThereBeforeStaysWhenItIsNoLongerDemanded) {
+    put_file(dir / "mods/core.jar", jar_of("core.jar"));
+    EXPECT_EQ(sync({file("core.jar"), file("more.jar")}), "1");
+    EXPECT_EQ(required(), (Names{"core.jar", "more.jar"}));
+    EXPECT_EQ(sync({file("next.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"core.jar", "next.jar"}));
+    EXPECT_EQ(required(), Names{"next.jar"});
 }
 
 TEST_F(MandatoryModsTest, ThoseOfAnotherGameGoThoughThisOneHasNone) {

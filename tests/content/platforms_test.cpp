@@ -138,6 +138,7 @@ TEST_F(ContentPlatformsTest, TheKeyGoesToCurseForgesOwnHostsAloneAlsoAlongARedir
                                  .changes = redirected ? Object() : Object{{"downloadUrl", url}}});
             internet.answer(PretendedCurseForge::cdn, "/files/1",
                             PretendedAnswer{.status = 302, .headers = {{"Location", url}}});
+            fs::remove(dir / "mods/c.jar");
             EXPECT_EQ(ask("download_curseforge_mod", {{"fileId", 1u}}).text_at("filename"), "c.jar");
             EXPECT_EQ(last_request().path, "/file");
             EXPECT_EQ(last_request().header("x-api-key"), gets_key ? PretendedCurseForge::key : "");

@@ -193,12 +193,18 @@ TEST_F(ConnectedLaunchTest, FriendsSeeTheGameAndItKnowsThem) {
     EXPECT_TRUE(session.text_at("jwt").starts_with("access-token-"));
 
     const auto told = [&] { return internet.requests(social_host, "/api/me/activity"); };
-    for (int i = 0; i < 1000 && told().empty(); ++i) sleep_for(std::chrono::milliseconds(10), {});
-    ASSERT_EQ(told().size(), 1u);
-    EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    for (const bool is_opened_again : {false, true}) {
+        if (is_opened_again) {
+            quit();
+            internet.forget_requests();
+            launcher().resume_activity();
+        }
+        ASSERT_TRUE(eventually([&] { return !told().empty(); }));
+        ASSERT_EQ(told().size(), 1u);
+        EXPECT_NE(told()[0].body.find(R"("status":"Minecraft 1.20.4")"), std::string::npos);
+    }
     call("kill_game");
-    launcher().wait_for_work();
-    EXPECT_EQ(told().back().method, "DELETE");
+    EXPECT_TRUE(eventually([&] { return told().back().method == "DELETE"; }));
 }
 
 TEST_F(ConnectedLaunchTest, TheEndOfTheMakersSessionKeepsNobodyFromPlaying) {
@@ -287,15 +293,25 @@ TEST_F(LaunchTest, NobodyPlaysWhoHasSignedOutMeanwhile) {
 }
 
 TEST_F(LaunchTest, OpensWorldsOfAnyNameWithoutAUtf8Locale) {
-    for (const char* locale : {"", "C", "de_XX.UTF-8", "C.UTF-8"}) {
-        environment.variables["LANG"] = locale;
-        const std::string id =
-            create_profile("p", {{"useCustomEnvironmentVariables", true},
-                                 {"gameEnvironmentVariables", "GAME_EXIT=0 GAME_WORLD=Wüste"}});
+    struct Case {
+        const char* locale;
+        std::string players_own;
+        bool opens;
+    };
+    for (const Case& c : std::vector<Case>{{"", "", true},
+                                           {"C", "", true},
+                                           {"de_XX.UTF-8", "", true},
+                                           {"C.UTF-8", "", true},
+                                           {"", " LC_CTYPE=C", false}}) { // he may have his reasons
+        environment.variables["LANG"] = c.locale;
+        const std::string id = create_profile(
+            "p", {{"useCustomEnvironmentVariables", true},
+                  {"gameEnvironmentVariables", "GAME_EXIT=0 GAME_WORLD=Wüste" + c.players_own}});
         std::filesystem::create_directories(game_dir(id) / "saves/Wüste");
         run("launch_game", player("anna"));
         launcher().wait_for_work();
-        EXPECT_TRUE(std::filesystem::exists(game_dir(id) / "saves/Wüste/session.lock")) << locale;
+        EXPECT_EQ(std::filesystem::exists(game_dir(id) / "saves/Wüste/session.lock"), c.opens)
+            << c.locale << c.players_own;
         quit();
     }
 }

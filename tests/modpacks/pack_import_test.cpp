@@ -121,7 +121,7 @@ TEST_F(PackImportTest, AStrangersPackReachesOnlyThePublicInternet) {
     const auto from = [&](const std::string& address) {
         return with(listed("mods/a.jar", "a"), {{"downloads", Array{address}}});
     };
-    for (const std::string address :
+    for (const std::string& address :
          {"file://" + on_disk("a"), std::string("http://mirror.example.net/a"),
           std::string("https://127.0.0.1/a"), std::string("https://mirror.example.net:8443/a"),
           std::string("https://api.minecraftservices.com/minecraft/profile")})
@@ -261,20 +261,20 @@ TEST_F(PackImportTest, WhatIsCompletedIsOnTheDisk) {
 TEST_F(PackImportTest, AHostsPageIsNotTakenForAFile) {
     const std::string page = "\n<!DOCTYPE html><html>try again</html>";
     const Object no_digest{{"hashes", Array()}}, no_length{{"hashes", Array()}, {"fileLength", 0}};
-    const auto file = [&](std::uint64_t id, const std::string& name, const Object& changes = {}) {
-        curseforge.add_file({.id = id, .project = id + 1000, .filename = name, .changes = changes});
-        return named(id);
+    const auto file = [&](std::uint64_t number, const std::string& name, const Object& changes = {}) {
+        curseforge.add_file({.id = number, .project = number + 1000, .filename = name, .changes = changes});
+        return named(number);
     };
     const Array files{file(1, "once.jar"), file(2, "digest.jar"), file(3, "length.jar", no_digest),
                       file(4, "page.jar", no_length), file(5, "half.jar", no_length)};
-    const auto answer_of = [&](std::uint64_t id, const PretendedAnswer& answer) {
-        internet.answer(PretendedCurseForge::cdn, "/files/" + std::to_string(id), answer);
+    const auto answer_of = [&](std::uint64_t number, const PretendedAnswer& answer) {
+        internet.answer(PretendedCurseForge::cdn, "/files/" + std::to_string(number), answer);
     };
     std::atomic<int> asked = 0;
     internet.answer(PretendedCurseForge::cdn, "/files/1", [&](const PretendedRequest&) {
         return PretendedAnswer{.body = ++asked == 1 ? page : jar_of("1")};
     });
-    for (const std::uint64_t id : {2, 3, 4}) answer_of(id, {.body = page});
+    for (const std::uint64_t number : {2, 3, 4}) answer_of(number, {.body = page});
     answer_of(5, {.body = jar_of("5").substr(0, 40)});
 
     const Value result = go_on_with(import_zip(curseforge_zip(files)));

@@ -21,6 +21,13 @@ TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
         {".torvane-launch-args-1", secret},
         {"HS_err_pid4711.log", secret},
         {"hs_err_pid4711.txt", allowed},
+        {"java_pid4711.hprof", secret},
+        {"core.4711", secret},
+        {"core.java.4711", secret},
+        {"config/core.json", allowed},
+        {"command_history.txt", secret},
+        {"config/microsoft_Accounts.json", secret},
+        {"config/command_history.txt.old", allowed},
         {"logs/session.txt", secret},
         {"logs/latest.log", runtime},
         {"Crash-Reports/x.txt", runtime},
@@ -32,4 +39,8 @@ TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
     for (auto [path, reason] : cases) {
         EXPECT_EQ(export_exclusion_reason(path).value_or(""), reason) << path;
     }
+    // An older archive may hold these.
+    for (const char* path :
+         {"hs_err_pid1.log", "java_pid1.hprof", "core.1", "command_history.txt", "my_accounts.json"})
+        EXPECT_EQ(import_exclusion_reason(path), std::nullopt) << path;
 }

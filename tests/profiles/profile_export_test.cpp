@@ -5,8 +5,7 @@
 #include "profiles/duplicate_profile.h"
 #include "profiles/folder_archive.h"
 #include "profiles/profile_fixture.h"
-
-#include <thread>
+#include "stand_ins/full_disk.h"
 
 namespace fs = std::filesystem;
 
@@ -103,7 +102,11 @@ TEST_F(ProfileExportTest, TellsTheSettingsAndChecksums) {
     profile.name = "Höhle";
     profile.version = "1.21";
     profile.loader = ModLoader::fabric;
+    profile.useCustomHooks = true;
     profile.gamePreLaunchHook = "sync";
+    // The launcher's own, which it doesn't use.
+    profile.jvmArgs = "-Dpassword=x";
+    profile.gameEnvironmentVariables = "PASSWORD=x";
     profile.icon = {ProfileIcon::Kind::custom, "/x.png"};
     profiles.replace_profile(profile);
     clock.set(std::chrono::sys_seconds(std::chrono::seconds(1767000000)));
@@ -128,7 +131,7 @@ TEST_F(ProfileExportTest, TellsTheSettingsAndChecksums) {
   "gameWindowHeight": 480,
   "useCustomEnvironmentVariables": false,
   "gameEnvironmentVariables": "",
-  "useCustomHooks": false,
+  "useCustomHooks": true,
   "gamePreLaunchHook": "sync",
   "gameWrapperHook": "",
   "gamePostExitHook": "",
@@ -217,20 +220,17 @@ TEST_F(ProfileExportTest, TellsWhatGoesBetweenItsListingAndItsTurn) {
     }
 }
 
-TEST_F(ProfileExportTest, ADuplicateTellsAModThatHasGone) {
-    for (int number = 0; number < 3000; ++number)
-        make_file(game / "mods" / (std::to_string(number) + ".jar"));
+TEST_F(ProfileExportTest, ADuplicateTellsAModThatItCannotCopy) {
+    make_file(game / "mods/a.jar");
     std::string error;
-    std::jthread copying([&] { error = error_of([&] { duplicate_profile(profiles, id, "copy"); }); });
-    const auto is_begun = [&] {
-        std::error_code missing;
-        return fs::directory_iterator(data / "profiles", missing) != fs::directory_iterator();
-    };
-    while (!is_begun()) std::this_thread::yield();
-    fs::remove_all(game / "mods");
-    copying.join();
-    EXPECT_TRUE(error.starts_with("mods/")) << error;
+    {
+        const FullDisk full;
+        error = error_of([&] { duplicate_profile(profiles, id, "copy"); });
+    }
+    EXPECT_EQ(error, "mods/a.jar: File too large (os error 27)");
     EXPECT_EQ(profiles.load_profile_store().profiles.size(), 1u);
+    const auto left = fs::directory_iterator(data / "profiles");
+    EXPECT_EQ(std::distance(begin(left), end(left)), 1);
 }
 
 TEST_F(ProfileExportTest, ADuplicateGetsTheModsAlone) {

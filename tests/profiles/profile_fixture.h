@@ -56,6 +56,12 @@ protected:
         std::filesystem::create_directories(path.parent_path());
         std::ofstream(path, std::ios::binary) << content;
     }
+    /// Of a task that waits for nothing: it throws Stopped where it would.
+    static std::stop_token stopped() {
+        std::stop_source source;
+        source.request_stop();
+        return source.get_token();
+    }
     std::filesystem::path game_dir(const Profile& profile) const {
         return profiles.resolve_profile_game_dir(profile);
     }

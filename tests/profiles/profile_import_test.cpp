@@ -35,8 +35,8 @@ protected:
     }
     void make_archive(const Files& names) { make_archive(names, plain_manifest); }
 
-    Profile import(std::optional<std::string> name = {}) {
-        return import_profile_archive(profiles, log, zip, name);
+    Profile import(std::optional<std::string> name = {}, bool keeps_commands = false) {
+        return import_profile_archive(profiles, log, zip, name, keeps_commands);
     }
     Files files_of(const Profile& profile) const {
         Files files;
@@ -75,7 +75,7 @@ TEST_F(ProfileImportTest, BringsBackWhatWasExported) {
     ExportOptions picked{.selectedPaths = files};
     for (const ExportOptions& options : {ExportOptions{.includeWorlds = true}, picked}) {
         export_profile_archive(profiles, source.id, zip, options);
-        const Profile copy = import();
+        const Profile copy = import({}, true);
         Profile expected = source;
         expected.id = copy.id;
         expected.createdAt = copy.createdAt;
@@ -87,6 +87,22 @@ TEST_F(ProfileImportTest, BringsBackWhatWasExported) {
         }
     }
     EXPECT_EQ(import("").name, "");
+}
+
+TEST_F(ProfileImportTest, RunsNothingOfAStrangersUnlessTheUserAgrees) {
+    const std::string theirs =
+        R"("useCustomJavaArgs":true,"useCustomEnvironmentVariables":true,"gameEnvironmentVariables":"LD_PRELOAD=x",
+           "useCustomHooks":true,"gamePreLaunchHook":"a","gameWrapperHook":"b","gamePostExitHook":"c"})";
+    make_archive({}, replace_all(replace_all(plain_manifest, R"("unknown":0})", theirs), R"("jvmArgs":"")",
+                                 R"("jvmArgs":"-javaagent:x")"));
+    const auto told = [](const Profile& profile) {
+        return std::tuple(profile.useCustomJavaArgs, profile.useCustomEnvironmentVariables,
+                          profile.useCustomHooks,
+                          profile.jvmArgs + "|" + profile.gameEnvironmentVariables + "|" +
+                              profile.gamePreLaunchHook + profile.gameWrapperHook + profile.gamePostExitHook);
+    };
+    EXPECT_EQ(told(import()), std::tuple(false, false, false, "||"));
+    EXPECT_EQ(told(import({}, true)), std::tuple(true, true, true, "-javaagent:x|LD_PRELOAD=x|abc"));
 }
 
 TEST_F(ProfileImportTest, PutsEachFileInItsPlaceAndNamesTheRest) {

@@ -1,5 +1,8 @@
 #include "core/tasks/tasks.h"
 #include "profiles/profile_fixture.h"
+#include "stand_ins/own_disks.h"
+
+#include <gmock/gmock.h>
 
 namespace fs = std::filesystem;
 
@@ -75,8 +78,7 @@ TEST_F(ProfilesTest, TakesWhatAnOlderFileHadChangedAsTheUsersChoice) {
 }
 
 TEST_F(ProfilesTest, SetsADamagedStoreAside) {
-    const std::string damaged =
-        R"({"schema_version":2,"profiles":[)" + profile_json("a") + R"(,{"id":"b"}]})";
+    const std::string damaged = R"({"schema_version":2,"profiles":[)" + profile_json("a") + "]";
     store(damaged);
     const ProfileStore fresh = profiles.load_profile_store();
     EXPECT_EQ(fresh.profiles.at(0).name, "Standard");
@@ -88,6 +90,38 @@ TEST_F(ProfilesTest, SetsADamagedStoreAside) {
     }
     EXPECT_EQ(kept, std::vector{damaged});
     EXPECT_NE(read_file(data / "logs/launcher.log").find("profiles.damaged-"), std::string::npos);
+}
+
+TEST_F(ProfilesTest, AProfileThatCannotBeReadHidesNoOtherAndKeepsItsFiles) {
+    // As a later launcher may write them, or a hand.
+    const json::Value unread[] = {
+        json::parse(R"({"id":"b","gameDir":")" + (folder / "games/b").string() + R"("})"),
+        json::parse(R"({"id":"c","loader":"new"})"), "text"};
+    write_json_atomic(file, json::Object{{"schema_version", 2},
+                                         {"profiles", json::Array{unread[0], json::parse(profile_json("a")),
+                                                                  unread[1], unread[2]}},
+                                         {"selected_profile_id", "b"}});
+    EXPECT_EQ(ids(), std::vector<std::string>{"a"});
+
+    for (const fs::path& holds_another :
+         {folder / "games", data / "profiles", data / "profiles/c/.minecraft/inner"}) {
+        make_file(folder / "games/b/options.txt");
+        make_file(data / "profiles/c/.minecraft/inner/options.txt");
+        Profile other = profiles.new_profile_record("other", "", ModLoader::vanilla);
+        other.gameDir = holds_another;
+        profiles.append_profile(other);
+        EXPECT_THAT(error_of([&] { profiles.remove_profile(other.id, true); }),
+                    testing::StartsWith("Der Spielordner wird nicht gelöscht, weil er "));
+        profiles.remove_profile(other.id, false);
+    }
+    const json::Value stored = json::parse(read_file(file));
+    EXPECT_EQ(stored.text_at("selected_profile_id"), "b");
+    const json::Array& entries = *stored.find("profiles")->get<json::Array>();
+    ASSERT_EQ(entries.size(), 4u);
+    EXPECT_EQ(entries[0], unread[0]);
+    EXPECT_EQ(entries[1].text_at("id"), "a");
+    EXPECT_EQ(entries[2], unread[1]);
+    EXPECT_EQ(entries[3], unread[2]);
 }
 
 TEST_F(ProfilesTest, LeavesAStoreAloneThatCannotBeOpened) {
@@ -132,6 +166,37 @@ TEST_F(ProfilesTest, CreatesAndReplacesWholeProfiles) {
     profiles.clear_profile_account_links("UU-ID");
     EXPECT_EQ(profiles.find_profile_with_game_dir(profile.id).profile.accountUuid, std::nullopt);
 
+    // One that is linked to an account which is gone, or plays in a folder that wouldn't be taken any more,
+    // can be changed all the same. What a game has noted since the page read the profile stays.
+    signed_in = "";
+    profile.accountUuid = "uuid";
+    profile.gameDir = "old:folder";
+    profiles.replace_profile(profile);
+    clock.set(std::chrono::system_clock::time_point(std::chrono::seconds(1'800'000'000)));
+    profiles.touch_profile_last_played(profile.id);
+    profiles.add_profile_playtime(profile.id, 60);
+    profile.name = "edited";
+    const Profile edited = json::read_record_text<Profile>(
+        call("update_profile", json::Object{{"profile", json::to_json_value(profile)}}));
+    EXPECT_EQ(edited.name, "edited");
+    EXPECT_EQ(edited.lastPlayed, "1800000000");
+    EXPECT_EQ(edited.totalPlaytimeSecs, 60u);
+    EXPECT_EQ(profiles.find_profile(profile.id), edited);
+
+    const std::pair<const char*, const char*> game_dirs[] = {
+        {"~/Spiele", "Der Spielordner muss ein vollständiger Pfad sein."},
+        {"/games/a:b",
+         "Java kann aus einem Ordner mit \":\" im Pfad oder \"!\" am Ende nicht lesen: /games/a:b"},
+        {" ", ""},
+        {"/games/!a", ""}};
+    for (const auto& [game_dir, refusal] : game_dirs) {
+        profile.gameDir = game_dir;
+        const std::string answer =
+            call("update_profile", json::Object{{"profile", json::to_json_value(profile)}});
+        EXPECT_EQ(answer.starts_with('{') ? "" : answer, refusal);
+    }
+
+    signed_in = "uuid";
     profile.id = "other";
     EXPECT_EQ(call("update_profile", json::Object{{"profile", json::to_json_value(profile)}}),
               "Profil 'other' nicht gefunden");
@@ -193,6 +258,36 @@ TEST_F(ProfilesTest, DeletesAProfileAndItsFilesWhenAsked) {
     const Profile last = profiles.selected_profile(); // there is always one
     EXPECT_EQ(last.name, "Standard");
     profiles.remove_profile(last.id, true); // whose folder was never made
+}
+
+TEST_F(ProfilesTest, CopiesGoOnSideBySideAndOnlyADeletionOrUpdateWaitsForThem) {
+    const std::string id = profiles.selected_profile().id;
+    std::optional<Profiles::AtWork> first = profiles.keep_while_copying(id, stopped()),
+                                    second = profiles.keep_while_copying(id, stopped());
+    for (std::optional<Profiles::AtWork>* ended : {&first, &second}) {
+        EXPECT_THROW(profiles.keep_from_copying(id, stopped()), Stopped);
+        ended->reset();
+    }
+    const OneAtATime::Turn update = profiles.keep_from_copying(id, stopped());
+    EXPECT_THROW(profiles.keep_while_copying(id, stopped()), Stopped);
+}
+
+TEST_F(ProfilesTest, DeletingAProfileMakesRoomOnAFullDisk) {
+    in_a_world_of_own_disks([&] {
+        fs::create_directories(data);
+        mount_disk("tmpfs", data, "size=256k");
+        const Profile large = profiles.add_new_profile("large", "", ModLoader::vanilla);
+        const Profile kept = profiles.add_new_profile("kept", "", ModLoader::vanilla);
+        make_file(game_dir(kept) / "options.txt");
+        make_file(game_dir(large) / "saves/Insel/level.dat", std::string(1 << 20, 'x')); // all that there is
+        ASSERT_EQ(error_of([&] { profiles.remove_profile(kept.id, false); }),
+                  "No space left on device (os error 28)");
+
+        EXPECT_EQ(error_of([&] { profiles.remove_profile(large.id, true); }), "");
+        EXPECT_EQ(profiles.load_profile_store().find(large.id), nullptr);
+        EXPECT_FALSE(fs::exists(game_dir(large)));
+        EXPECT_TRUE(fs::exists(game_dir(kept) / "options.txt"));
+    });
 }
 
 TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
@@ -262,6 +357,12 @@ TEST_F(ProfilesTest, RefusesLinkedPathsBelowTheUsersFolders) {
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/games/inner"); }), "");
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/link/inner/new"); }),
               "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted/home/link").string());
+    // The profiles may lie on a larger disk, as no setting moves them.
+    fs::create_directories(data);
+    fs::create_directory_symlink(folder / "real", data / "profiles");
+    EXPECT_EQ(error_of([&] { folders.ensure_path_not_linked(data / "profiles/home/new"); }), "");
+    EXPECT_EQ(error_of([&] { folders.ensure_path_not_linked(data / "profiles/home/link/new"); }),
+              "Verknüpfter Pfad wird nicht verändert: " + (data / "profiles/home/link").string());
     EXPECT_EQ(
         error_of([&] { profiles.user_folders().ensure_path_not_linked(folder / "mounted/home/games"); }),
         "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted").string());

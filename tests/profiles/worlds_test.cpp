@@ -2,7 +2,9 @@
 
 #include "core/archive/archive.h"
 #include "core/process.h"
+#include "profiles/file_browser.h"
 #include "profiles/profile_fixture.h"
+#include "stand_ins/own_disks.h"
 #include "stand_ins/pretended_game.h"
 
 #include <sys/stat.h>
@@ -102,6 +104,26 @@ TEST_F(WorldsTest, AreRenamedAndDeleted) {
     EXPECT_EQ(files(saves), Files{"taken"});
 }
 
+TEST_F(WorldsTest, AreRenamedWhereTheDiskRefusesIt) {
+    make_world("Alt", 2000);
+    in_a_world_of_own_disks([&] {
+        // A layer over what was there, as live systems and containers have: only new folders can be renamed.
+        fs::create_directories(folder / "layer");
+        mount_disk("tmpfs", folder / "layer", "size=1m");
+        for (const char* part : {"upper", "work"}) fs::create_directories(folder / "layer" / part);
+        mount_disk("overlay", saves,
+                   "lowerdir=" + saves.string() + ",upperdir=" + (folder / "layer/upper").string() +
+                       ",workdir=" + (folder / "layer/work").string());
+        std::error_code refused;
+        fs::rename(saves / "Alt", saves / "Neu", refused);
+        ASSERT_EQ(refused, std::errc::cross_device_link);
+
+        rename_world_folder(profiles, id, "Alt", "Neu");
+        EXPECT_EQ(files(saves), (Files{"Neu/level.dat", "Neu/region/r.0.0.mca"}));
+        EXPECT_EQ(list_worlds(profiles, id, false).at(0).modifiedAt, 2000u);
+    });
+}
+
 TEST_F(WorldsTest, StayWhereTheyAreWhileTheyArePlayed) {
     make_world("Insel");
     make_world("Alt");
@@ -157,6 +179,7 @@ TEST_F(WorldsTest, AreCopiedBetweenProfiles) {
     EXPECT_EQ(copy(id), "Alt (2)");
     EXPECT_EQ(copy(id, ""), "Alt (3)");
     EXPECT_EQ(copy(other.id, "Neu"), "Neu");
+    EXPECT_EQ(list_worlds(profiles, other.id, false).at(0).modifiedAt, 1000u);
     EXPECT_EQ(files(game_dir(other) / "saves"),
               (Files{"Neu/.hidden", "Neu/level.dat", "Neu/region/r.0.0.mca"}));
     EXPECT_EQ(error_of([&] { copy("p1"); }), "Profil 'p1' nicht gefunden");
@@ -186,8 +209,14 @@ TEST_F(WorldsTest, AreFoundInArchivesOfAllShapes) {
         {{"level.dat", "region/r"}, "Welt", {"level.dat", "region/r"}},
         {{"Insel/", "Insel/level.dat", "Insel/../x", "Insel/a..b"}, "Insel", {"level.dat"}},
         {{"I\\level.dat", "I\\region\\r"}, "I", {"level.dat", "region/r"}},
-        {{"A/level.dat", "B/x", "/abs", "C:/x"}, "Welt", {"A/level.dat", "B/x"}},
-        {{"Pack/I/level.dat", "Pack/I/r"}, "Pack", {"I/level.dat", "I/r"}},
+        {{"./level.dat", "./region/r"}, "Welt", {"level.dat", "region/r"}},
+        // As map sites offer them: the world, and what lies beside it.
+        {{"__MACOSX/A/._level.dat", "A/level.dat", "A/r", "readme.txt", "/abs", "C:/x"},
+         "A",
+         {"level.dat", "r"}},
+        {{"Pack/old level.dat", "Pack/I/r", "Pack/I/level.dat", "Pack/I/copy/level.dat", "Pack/J/level.dat"},
+         "I",
+         {"copy/level.dat", "level.dat", "r"}},
         {{"D/level.dat", "D/x", "D/X"}, "D", {"X", "level.dat", "x"}},
     };
     for (const Case& one : cases) {
@@ -199,6 +228,19 @@ TEST_F(WorldsTest, AreFoundInArchivesOfAllShapes) {
         }());
         fs::remove_all(saves);
     }
+}
+
+TEST_F(WorldsTest, ComeIntoNoProfileThatIsBeingDeleted) {
+    const Profile target = profiles.add_new_profile("target", "", ModLoader::vanilla);
+    // Whoever doesn't wait for the deletion tells what is wrong with these instead.
+    const std::function<void()> ways[] = {
+        [&] { import_world_zip(profiles, target.id, "no archive", {}, stopped()); },
+        [&] { copy_world_between_profiles(profiles, id, "no world", target.id, {}, stopped()); },
+        [&] { rename_world_folder(profiles, target.id, "no world", "x", stopped()); },
+        [&] { copy_files_into_profile_folder(profiles, target.id, "no folder", {}, stopped()); },
+    };
+    const OneAtATime::Turn deletion = profiles.keep_from_copying(target.id, {});
+    for (const auto& way : ways) EXPECT_THROW(way(), Stopped);
 }
 
 TEST_F(WorldsTest, LeaveNothingBehindWhenTheirImportFails) {

@@ -4,6 +4,7 @@
 #include "stand_ins/pretended_backend.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_game_server.h"
+#include "stand_ins/pretended_modrinth.h"
 #include "stand_ins/pretended_server_packs.h"
 
 #include <atomic>
@@ -55,6 +56,7 @@ protected:
     PretendedTorvane torvane{internet};
     PretendedBackend backend{internet, torvane};
     PretendedCatalog catalog{internet};
+    PretendedModrinth modrinth{internet}; // is asked what the profile's mods are
     PretendedServerPacks packs{internet, torvane, catalog};
     std::optional<OnlineProgram> launcher;
     Object player;
@@ -120,8 +122,8 @@ TEST_F(BuiltServers, AGameHasItsModsBroughtInAndItsSessionRenewed) {
     leave_game(dir);
     wait_for_game();
     EXPECT_EQ(read_file(dir / "mods/chat.jar"), "chat");
-    launcher->run("repair_torvane_modpack", {{"profileId", dir.parent_path().filename().string()}});
     EXPECT_EQ(read_file(dir / "mods/own.jar"), "own") << "the player's, whatever the pack offers";
+    EXPECT_FALSE(fs::exists(dir / "torvane_pack.json")) << "a visit makes no modpack of the profile";
     EXPECT_NE(arguments.find("|" + server + ":25565"), std::string::npos) << arguments;
 
     const Value ready = ask("preflight");
@@ -148,17 +150,16 @@ TEST_F(BuiltServers, AJarThatAppearsMeanwhileStopsTheSync) {
     EXPECT_EQ(contents_of(dir / "mods"), (Contents{{"map.jar", "the player's"}, {"own.jar", "own"}}));
 }
 
-TEST_F(BuiltServers, KilledInTheMiddleOfAnInstallationItFindsTheProfileAsItWas) {
+TEST_F(BuiltServers, KilledInTheMiddleOfAnInstallationItIsFinishedBeforeTheNextGame) {
     Array mods;
     for (int i = 0; i < 200; ++i) {
         mods.push_back(mod(std::to_string(i)));
         if (i % 2 == 1) put_file(dir / "mods" / (std::to_string(i) + ".jar"), "an earlier one");
     }
     packs.bind(server, mods);
-    const Contents before = contents_of(dir / "mods");
     play();
     ASSERT_EQ(ask("sync").text_at("kind"), "restart");
-    const fs::path journal = staging_folders(dir).at(0) / "journal.json";
+    const fs::path journal = dir / ".torvane/unfinished-change.json";
     leave_game(dir);
     // Without a pause: the renames take a few milliseconds in all.
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
@@ -171,8 +172,7 @@ TEST_F(BuiltServers, KilledInTheMiddleOfAnInstallationItFindsTheProfileAsItWas) 
 
     start();
     play();
-    if (was_midway)
-        EXPECT_EQ(contents_of(dir / "mods"), before);
-    else
-        EXPECT_EQ(read_file(dir / "mods/199.jar"), "199");
+    for (int i = 0; i < 200; ++i)
+        EXPECT_EQ(read_file(dir / "mods" / (std::to_string(i) + ".jar")), std::to_string(i));
+    EXPECT_FALSE(fs::exists(journal));
 }

@@ -5,6 +5,7 @@
 #include "launch/launch_fixture.h"
 #include "stand_ins/pretended_backend.h"
 #include "stand_ins/pretended_microsoft.h"
+#include "stand_ins/pretended_modrinth.h"
 #include "stand_ins/pretended_server_packs.h"
 
 #include <future>
@@ -81,6 +82,7 @@ protected:
     PretendedTorvane torvane{internet};
     PretendedBackend backend{internet, torvane};
     PretendedCatalog catalog{internet};
+    PretendedModrinth modrinth{internet}; // is asked what the profile's mods are
     PretendedServerPacks packs{internet, torvane, catalog};
     const Object map = catalog.modpack_mod("1", "map.jar", "map"),
                  chat = catalog.modpack_mod("2", "chat.jar", "chat");
@@ -350,8 +352,11 @@ TEST_F(GameRequestsTest, JoinsAFriendsWorldWithItsPack) {
                   *friends.at("sessionId").get<std::string>() + "\"}");
     EXPECT_EQ(ask("hosted-preflight", friends), kind("ready", {{"packBound", true}}));
 
+    packs.bind(server, {map});
+    EXPECT_EQ(ask("hosted-preflight", friends)["missing"], Value(Array{"Entfernen: mods/chat.jar"}));
     packs.bind(server, {chat});
-    EXPECT_EQ(ask("hosted-preflight", friends)["missing"], Value(Array{"Entfernen: mods/map.jar"}));
+    EXPECT_EQ(ask("hosted-preflight", friends), kind("ready", {{"packBound", true}}))
+        << "the map is the player's";
 }
 
 TEST_F(GameRequestsTest, RenewsAndComesBackToWhereItWas) {

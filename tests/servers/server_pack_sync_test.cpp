@@ -1,9 +1,12 @@
 #include "servers/pack/server_pack_sync.h"
 
 #include "app/launcher.h"
+#include "app/rooms.h"
 #include "content/torvane_records.h"
+#include "core/text/text.h"
 #include "folder_contents.h"
 #include "modpacks/pack_state.h"
+#include "ownership/game_files.h"
 #include "servers/pack/older_pack_files.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_catalog.h"
@@ -37,7 +40,10 @@ protected:
             const StagingFolder staging(dir);
             sync.prepare_server_pack(staging, launcher().web(), {.follows_redirects = false}, {});
             if (between) between(staging.path());
-            sync.apply_prepared_server_pack(staging, {});
+            Rooms& rooms = launcher().rooms();
+            const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
+            ownership::GameFiles files(rooms.packs.context.base, dir, {}, turn);
+            sync.apply_prepared_server_pack(staging, files, {});
         });
     }
 
@@ -90,13 +96,15 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
     expected["mods/grows.jar"] = "large";
     expected["mods/new.jar"] = "new";
     expected["config/deep/new.toml"] = "settings";
+    const fs::path replacements = ".torvane/replaced-files.json";
+    expected[replacements] = read_file(dir / replacements);
     EXPECT_EQ(contents_of(dir), expected);
 
     // Neither the same pack again nor the next launch leaves or changes anything.
     const PackSync again = sync_of(sync.manifest.files);
     EXPECT_TRUE(again.list_server_pack_changes().empty());
     EXPECT_EQ(synchronise(again), "");
-    StagingFolder::recover_all(dir, digests);
+    StagingFolder::clear_left_behind(dir);
     EXPECT_EQ(contents_of(dir), expected);
     EXPECT_EQ(staging_folders(dir).size(), 1u);
 }
@@ -150,7 +158,7 @@ TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
         {[&](Staging) { put_file(dir / "mods/new.jar.torvane-tmp/in-the-way"); },
          "Pack-Datei kann nicht installiert werden"},
         // The last of all steps: every other has to be taken back.
-        {[&](Staging) { put_file(dir / "torvane_pack.json/in-the-way"); },
+        {[&](Staging) { put_file(dir / ".torvane/replaced-files.json/in-the-way"); },
          "Pack-Zuordnung kann nicht gesichert werden"},
     };
     for (const auto& [meanwhile, error] : cases) {
@@ -180,69 +188,46 @@ TEST_F(PackSyncTest, WhatTheLauncherHasWrittenSinceTheLaunchIsNoChangeOfThePlaye
     EXPECT_EQ(synchronise(sync), "");
     EXPECT_EQ(internet.requests().size(), 1u) << "only the settings were missing";
     EXPECT_EQ(files_below(dir / "mods"),
-              (std::vector<std::string>{"grows.jar", "new.jar", "own.jar", "stays.jar"}));
+              (std::vector<std::string>{"grows.jar", "new.jar", "older.jar", "own.jar", "stays.jar"}));
 }
 
-TEST_F(PackSyncTest, UndoesWhatAKilledLauncherHadBegun) {
-    const fs::path staging = dir / ".torvane/server-sync-left";
-    json::Array journal;
-    const auto note = [&](const std::string& target, bool moved,
-                          json::Value hash = sha256_hex("the pack's")) {
-        journal.push_back(json::Object{{"target", target}, {"movedExisting", moved}, {"hash", hash}});
-    };
-    const auto state = [&](const std::string& target, const char* there, const char* backup) {
-        if (there) put_file(dir / target, there);
-        if (backup) put_file(staging / "backup" / target, backup);
-    };
-    note("mods/added.jar", false), state("mods/added.jar", "the pack's", nullptr);
-    note("mods/replaced.jar", true), state("mods/replaced.jar", "the pack's", "earlier");
-    note("mods/midway.jar", true), state("mods/midway.jar", nullptr, "earlier");
-    note("mods/not-yet.jar", true), state("mods/not-yet.jar", "earlier", nullptr);
-    note("mods/removed.jar", true, nullptr), state("mods/removed.jar", nullptr, "earlier");
-    note("mods/since-added.jar", false), state("mods/since-added.jar", "the player's", nullptr);
-    note("mods/since-replaced.jar", true), state("mods/since-replaced.jar", "the player's", "earlier");
-    note(".torvane/server-pack.json", true), state(".torvane/server-pack.json", "the pack's", nullptr);
-    put_file(staging / "backup/server-pack.json", "earlier");
-    for (const char* foreign : {"saves/level.dat", "../outside"})
-        note(foreign, false), put_file(dir / foreign, "the pack's");
-    put_file(dir / "mods/not-yet.jar.torvane-tmp");
-    put_file(staging / "mods/added.jar");
-    put_file(dir / ".torvane/server-sync-only-staged/mods/a.jar");
+TEST_F(PackSyncTest, OfAKilledLaunchersFoldersOnlyABackupStays) {
+    put_file(dir / ".torvane/server-sync-staged/mods/a.jar");
+    for (const char* name : {"mods/a.jar", "manifest.json", "backup/mods/a.jar"})
+        put_file(dir / ".torvane/server-sync-installed" / name);
     const StagingFolder of_another_game(dir);
-
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        put_file(staging / "journal.json", json::write_compact_json(journal));
-        StagingFolder::recover_all(dir, digests);
-        EXPECT_EQ(contents_of(dir),
-                  (Contents{{"mods/replaced.jar", "earlier"},
-                            {"mods/midway.jar", "earlier"},
-                            {"mods/not-yet.jar", "earlier"},
-                            {"mods/removed.jar", "earlier"},
-                            {"mods/since-added.jar", "the player's"},
-                            {"mods/since-replaced.jar", "the player's"},
-                            {".torvane/server-sync-left/backup/mods/since-replaced.jar", "earlier"},
-                            {".torvane/server-pack.json", "earlier"},
-                            {"saves/level.dat", "the pack's"}}));
-    }
-    EXPECT_TRUE(fs::exists(folder / "outside"));
+    StagingFolder::clear_left_behind(dir);
+    EXPECT_EQ(contents_of(dir), (Contents{{".torvane/server-sync-installed/backup/mods/a.jar", "x"},
+                                          {".torvane/server-sync-installed/manifest.json", "x"}}));
     EXPECT_TRUE(fs::exists(of_another_game.path()));
 }
 
-TEST_F(PackSyncTest, KeepsTheJournalUntilAllIsBack) {
-    const fs::path staging = dir / ".torvane/server-sync-left";
-    put_file(staging / "journal.json", R"([{"target":"mods/a.jar","movedExisting":true}])");
-    put_file(staging / "backup/mods/a.jar", "earlier");
-    put_file(dir / "mods", "in the way");
-    EXPECT_EQ(error_of([&] { StagingFolder::recover_all(dir, digests); }),
-              "Rücknahme fehlgeschlagen; Sicherung im Server-Sync-Ordner erhalten");
-    fs::remove(dir / "mods");
-    StagingFolder::recover_all(dir, digests);
-    EXPECT_EQ(contents_of(dir), (Contents{{"mods/a.jar", "earlier"}}));
+TEST_F(PackSyncTest, AVisitLeavesThePlayersOwnModpackAndModsAlone) {
+    content::TorvaneModpackDetail own;
+    own.modpack.id = "his";
+    own.mods.push_back({"m", "url", {}, "his.jar", {}, sha256_hex("his"), true});
+    const std::string state = json::write_pretty_json(modpacks::build_torvane_pack_state(own));
+    put_file(dir / "torvane_pack.json", state);
+    for (const char* name : {"his", "shared", "liked"})
+        put_file(dir / "mods" / (std::string(name) + ".jar"), name);
+    PackSync first = sync_of({file("mods/shared.jar", "shared"), file("mods/worlds.jar", "worlds")});
+    first.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>();
+    ASSERT_EQ(synchronise(first), "");
+    EXPECT_EQ(read_file(dir / "torvane_pack.json"), state);
+
+    PackSync second = sync_of({file("mods/next.jar", "next")});
+    second.manifest.clientPackId = "another";
+    EXPECT_EQ(second.list_server_pack_changes(),
+              (std::vector<std::string>{"mods/next.jar", "Entfernen: mods/worlds.jar"}));
+    ASSERT_EQ(synchronise(second), "");
+    EXPECT_EQ(files_below(dir / "mods"),
+              (std::vector<std::string>{"his.jar", "liked.jar", "next.jar", "shared.jar"}));
 }
 
 TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {
     PackSync sync = sync_of({file("mods/required.jar", "required")});
     content::TorvaneModpackDetail pack, before;
+    pack.modpack.id = before.modpack.id = "c";
     for (const char* name : {"required.jar", "own.jar", "earlier.jar", "absent.jar"})
         pack.mods.push_back({name, "url", {}, name, {}, {}, pack.mods.empty()});
     before.mods = {pack.mods[2]};
@@ -256,7 +241,7 @@ TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {
     ASSERT_TRUE(state);
     std::vector<std::string> recorded;
     for (const content::TorvaneModpackMod& mod : state->mods) recorded.push_back(mod.fileName);
-    EXPECT_EQ(recorded, (std::vector<std::string>{"required.jar", "earlier.jar", "absent.jar"}));
+    EXPECT_EQ(recorded, (std::vector<std::string>{"required.jar", "earlier.jar"}));
     EXPECT_FALSE(modpacks::pack_has_changed(*state, pack)) << "or each launch would repair it";
 }
 
@@ -265,7 +250,7 @@ TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {
                           bool required = true) {
         const json::Object mod{
             {"id", "m"}, {"source", "url"}, {"fileName", name}, {"fileHash", hash}, {"required", required}};
-        return json::write_compact_json(json::Object{{"packId", "p"}, {"mods", json::Array{mod}}});
+        return json::write_compact_json(json::Object{{"packId", "c"}, {"mods", json::Array{mod}}});
     };
     const auto stored = [&](const std::string& target) {
         return json::write_compact_json(manifest_of({file(target, "x")}));
@@ -275,7 +260,9 @@ TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {
     };
     const Case cases[] = {
         {"", "", ""},
-        {stored("mods/old.jar"), "rubbish", "mods/old.jar"},
+        {stored("mods/old.jar"), "", "mods/old.jar"},
+        {stored("mods/old.jar"), state("old.jar"), "mods/old.jar"},
+        {"", replace_all(state("../old.jar"), R"("packId":"c")", R"("packId":"his own")"), ""},
         {stored("mods/NEW.jar"), "", "mods/NEW.jar"},
         {stored("mods/Optional.jar"), "", ""},
         {stored("config/old.toml"), "", ""},
@@ -308,6 +295,11 @@ TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {
         });
         EXPECT_EQ(older + error, c.outcome) << c.stored.substr(0, 400) << c.state;
     }
+    // A server's pack takes away what its own earlier version has brought, and nothing else.
     next.filesFromClientPack = true;
-    EXPECT_TRUE(collect_older_pack_files(dir, next).empty()) << "a server's pack removes nothing";
+    put_file(dir / ".torvane/server-pack.json", stored("mods/old.jar"));
+    fs::remove(dir / "torvane_pack.json");
+    EXPECT_EQ(collect_older_pack_files(dir, next).size(), 1u);
+    next.clientPackId = "another";
+    EXPECT_TRUE(collect_older_pack_files(dir, next).empty());
 }

@@ -123,6 +123,33 @@ TEST_F(SettingsTest, SavesWhatThePageSendsAndAppliesIt) {
     EXPECT_EQ(applied.size(), 1u);
 }
 
+TEST_F(SettingsTest, TheUsualGameFolderMovesWithTheUsersHome) {
+    const std::string usual = (folder / "data/minecraft").string();
+    for (const std::string& sent : {usual, std::string()}) {
+        EXPECT_EQ(call("save_settings", R"({"settings":{"gameDir":")" + sent + R"("}})"), "null");
+        EXPECT_EQ(json::parse(read_file(file)).text_at("gameDir"), "");
+        EXPECT_EQ(json::parse(call("get_settings")).text_at("gameDir"), usual);
+        EXPECT_EQ(settings.resolve_game_dir(), usual);
+    }
+}
+
+TEST_F(SettingsTest, TakesOnlyAGameFolderThatAGameStartsFrom) {
+    const std::string incomplete = "Der Spielordner muss ein vollständiger Pfad sein.",
+                      unreadable =
+                          "Java kann aus einem Ordner mit \":\" im Pfad oder \"!\" am Ende nicht lesen: ";
+    store(R"({"gameDir":"~/old"})");
+    const std::pair<std::string, std::string> cases[] = {{"~/old", "null"}, // another setting is changed
+                                                         {"~/Spiele", incomplete},
+                                                         {"Spiele", incomplete},
+                                                         {"/games:1", unreadable + "/games:1"},
+                                                         {"/games!", unreadable + "/games!"},
+                                                         {"/games!/one", unreadable + "/games!/one"},
+                                                         {"/games!one", "null"}};
+    for (const auto& [sent, answer] : cases)
+        EXPECT_EQ(call("save_settings", R"({"settings":{"gameDir":")" + sent + R"("}})"), answer) << sent;
+    EXPECT_EQ(settings.resolve_game_dir(), "/games!one");
+}
+
 TEST_F(SettingsTest, SavesInTheOrderOfTheCalls) {
     EXPECT_TRUE(commands.find("save_settings").immediate);
     EXPECT_TRUE(commands.find("save_appearance_patch").immediate);

@@ -100,6 +100,38 @@ TEST_F(ShareImportTest, MakesAProfileOfWhatPassesTheChecks) {
                                                                                {"totalBytes", size}}));
 }
 
+TEST_F(ShareImportTest, SharedOutfitsJoinTheUsersOwn) {
+    const std::string path = ".torvane/cosmetic-outfits.json";
+    const auto outfits = [](const std::vector<std::string>& names, const std::string& hat) {
+        json::Array all;
+        for (const std::string& name : names)
+            all.push_back(json::Object{{"name", name}, {"slots", json::Object{{"HAT", hat}}}});
+        return json::write_compact_json(json::Object{{"version", 1}, {"outfits", all}});
+    };
+    const std::string shared = outfits({"both", "Theirs", "Too many"}, "torvane:theirs");
+    const json::Value manifest_with_outfits = manifest_of({listed(path, "outfits", shared)});
+    const json::Value share = shares.add(
+        manifest_with_outfits,
+        zip({{"manifest.json", json::write_compact_json(manifest_with_outfits)}, {"files/" + path, shared}}));
+    std::vector<std::string> own = {"Both"};
+    for (int number = 10; number < 32; ++number) own.push_back("own " + std::to_string(number));
+    const fs::path file = data_dir / "minecraft" / path;
+    put_file(file, outfits(own, "torvane:own"));
+
+    const json::Value made = import(share);
+    EXPECT_EQ(files_below(game_dir(made.text_at("id"))), std::vector<std::string>());
+    const json::Value kept = json::parse(read_file(file));
+    const json::Array& all = *kept.find("outfits")->get<json::Array>();
+    ASSERT_EQ(all.size(), 24u);
+    EXPECT_EQ(all.front().text_at("name") + all.front().text_at({"slots", "HAT"}), "Bothtorvane:own");
+    EXPECT_EQ(all.back().text_at("name") + all.back().text_at({"slots", "HAT"}), "Theirstorvane:theirs");
+
+    // A file of his own that can't be read is no reason to fail, or to put another in its place.
+    put_file(file, "damaged");
+    EXPECT_NE(import(share).text_at("id"), "");
+    EXPECT_EQ(read_file(file), "damaged");
+}
+
 TEST_F(ShareImportTest, RefusesAnArchiveThatIsNotItsPreview) {
     const std::string wrong_count = "Archiv enthält fehlende/unerwartete Dateien";
     const std::pair<std::string, std::string> cases[] = {

@@ -82,6 +82,15 @@ TEST_F(ConnectionCommandsTest, ARunningGameGoesOnWithTheSessionOfTheNextSignIn) 
     games.unregister_running_game(1);
 }
 
+TEST_F(ConnectionCommandsTest, FriendsSeeAGameThatOutlivedItsLauncher) {
+    RunningGames& games = rooms.profiles.games;
+    games.register_running_game({1, "p", "Insel", "", "", 0, false, "1.20.4"}, nullptr);
+    store_session();
+    for (int i = 0; i < 3; ++i) call_text("social_connect");
+    EXPECT_TRUE(eventually([&] { return requests("/me/activity") == 1; }));
+    games.unregister_running_game(1);
+}
+
 TEST_F(ConnectionCommandsTest, ASignInStandsWithoutTheSocialBackend) {
     internet.answer(social_host, "/api/users/@me", {.status = 500});
     EXPECT_EQ(

@@ -79,11 +79,14 @@ TEST_F(SocialSessionTest, AGameOfTheLauncherBeforeFollowsToo) {
         session.write_game_session_export(game_dir(profile), json::parse(R"({"cape":null})"));
     games.register_running_game({1, playing.id, "playing", "", "", 0, false, "1.21"}, nullptr);
 
-    SocialSession next(profiles, games, clock);
+    SocialSession next(profiles, games, clock), one_after(profiles, games, clock);
     next.store_social_tokens({"second", "refresh"});
     EXPECT_EQ(token_in(playing), "second");
+    one_after.clear_social_session(); // the user signs in anew before it has connected
+    one_after.store_social_tokens({"third", "refresh"});
+    EXPECT_EQ(token_in(playing), "third");
     EXPECT_TRUE(json::parse(read_file(export_of(playing))).find({"cosmetics", "equipped", "cape"}));
-    EXPECT_EQ(token_in(ended), "first");
+    EXPECT_FALSE(std::filesystem::exists(export_of(ended)));
 }
 
 TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {

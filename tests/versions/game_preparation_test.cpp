@@ -77,6 +77,17 @@ TEST_F(GamePreparationTest, FetchesWhatIsMissingAndNothingTwice) {
                   (data / "java/jre-17/bin/java\n").string());
 }
 
+TEST_F(GamePreparationTest, TellsWhichFolderItCannotWriteTo) {
+    minecraft.publish();
+    std::filesystem::create_directories(shared);
+    write_file_atomic(shared / "versions", "in the way");
+    EXPECT_EQ(failure(), shared.string() + ": Not a directory (os error 20)");
+    LauncherSettings elsewhere = settings.load_settings();
+    elsewhere.gameDir = shared / "versions/inside";
+    settings.write_settings_file(elsewhere);
+    EXPECT_EQ(failure(), elsewhere.gameDir + ": Not a directory (os error 20)");
+}
+
 TEST_F(GamePreparationTest, FetchesAgainWhatIsDamaged) {
     minecraft.publish();
     prepare();

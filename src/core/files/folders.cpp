@@ -220,6 +220,13 @@ void copy_content(const std::filesystem::path& source, int target, const std::st
     }
 }
 
+void copy_modification_time(const std::filesystem::path& source, int target) {
+    struct stat status {};
+    if (stat(source.c_str(), &status) != 0) return;
+    const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
+    futimens(target, times);
+}
+
 void copy_folder_recursive(
     const std::filesystem::path& source, const std::filesystem::path& target, std::stop_token stop,
     const std::function<bool(const FolderEntry& entry, const std::string& path)>& leaves_out) {
@@ -249,6 +256,7 @@ void copy_folder_recursive(
     for_each_parallel(files, copies_at_once, stop, [&](const std::string& path, std::stop_token inner) {
         Descriptor copy = open_file(target / path, O_WRONLY | O_CREAT | O_EXCL);
         copy_content(source / path, copy.number(), inner);
+        copy_modification_time(source / path, copy.number());
         if (const int error = copy.close()) throw SystemError(error);
     });
 }

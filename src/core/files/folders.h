@@ -83,8 +83,11 @@ std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token s
 /// kernel copies them. Throws SystemError.
 void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop = {});
 
+/// Gives an open copy its original's time, where the file system can.
+void copy_modification_time(const std::filesystem::path& source, int target);
+
 /// Copies a folder with everything below it into a new or empty one, but for the entries that are to be left
-/// out. What can't be reached is an error.
+/// out. Files keep their times. What can't be reached is an error.
 void copy_folder_recursive(
     const std::filesystem::path& source, const std::filesystem::path& target, std::stop_token stop = {},
     const std::function<bool(const FolderEntry& entry, const std::string& path)>& leaves_out = {});

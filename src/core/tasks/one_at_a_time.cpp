@@ -12,13 +12,29 @@ OneAtATime::Turn OneAtATime::wait_for_all(std::set<std::string> targets, std::st
     };
     // On quitting, the holder gives up and frees the turn; a waiter that was stopped too must not take it.
     if (!all_free() && (!changed_.wait(lock, stop, all_free) || stop.stop_requested())) throw Stopped();
-    taken_.insert(targets.begin(), targets.end());
+    for (const std::string& target : targets) taken_[target].count = 1;
     return Turn(*this, std::move(targets));
+}
+
+OneAtATime::Turn OneAtATime::share(const std::string& target, std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    const auto is_open = [&] {
+        const auto taken = taken_.find(target);
+        return taken == taken_.end() || taken->second.share;
+    };
+    if (!is_open() && (!changed_.wait(lock, stop, is_open) || stop.stop_requested())) throw Stopped();
+    Holders& holders = taken_[target];
+    holders.share = true;
+    ++holders.count;
+    return Turn(*this, {target});
 }
 
 OneAtATime::Turn::~Turn() {
     if (targets_.empty()) return;
     std::lock_guard lock(owner_.mutex_);
-    for (const std::string& target : targets_) owner_.taken_.erase(target);
+    for (const std::string& target : targets_) {
+        const auto taken = owner_.taken_.find(target);
+        if (--taken->second.count == 0) owner_.taken_.erase(taken);
+    }
     owner_.changed_.notify_all();
 }

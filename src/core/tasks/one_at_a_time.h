@@ -2,6 +2,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <set>
 #include <stop_token>
@@ -29,9 +30,15 @@ public:
     }
     /// Takes all at once and holds none while it waits, so that two who want the same ones can't lock up.
     [[nodiscard]] Turn wait_for_all(std::set<std::string> targets, std::stop_token stop = {});
+    /// For work that may go on beside its like: waits only for who has the target alone.
+    [[nodiscard]] Turn share(const std::string& target, std::stop_token stop = {});
 
 private:
+    struct Holders {
+        std::size_t count = 0;
+        bool share = false;
+    };
     std::mutex mutex_; // guards taken_; held for moments only
     std::condition_variable_any changed_;
-    std::set<std::string> taken_;
+    std::map<std::string, Holders> taken_;
 };

@@ -43,10 +43,7 @@ fs::path backup_folder(const Context& context, const std::string& pack_id, const
 void copy_file_keep_mtime(const fs::path& source, const fs::path& target, const std::stop_token& stop) {
     TemporaryFile copy(target);
     copy_content(source, copy.descriptor(), stop);
-    if (struct stat status{}; stat(source.c_str(), &status) == 0) {
-        const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
-        futimens(copy.descriptor(), times);
-    }
+    copy_modification_time(source, copy.descriptor());
     copy.flush_to_disk();
     copy.replace_target();
 }

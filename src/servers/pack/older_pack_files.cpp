@@ -43,6 +43,8 @@ std::vector<PackFile> left_of_stored_manifest(const std::string& text, const Man
     Manifest stored = with_text("Gespeicherte Pack-Zuordnung ungültig",
                                 [&] { return json::read_record_text<Manifest>(text); });
     check_server_pack_manifest(stored, stored.address, stored.port);
+    // A server leaves the mods of other packs alone, and a friend's world those of the last visit go.
+    if (manifest.filesFromClientPack && stored.clientPackId != manifest.clientPackId) return {};
     Targets provided;
     for (const PackFile& file : manifest.files) provided.insert(pack_file_target(file));
     const Targets offered = client_pack_targets(manifest);
@@ -57,6 +59,7 @@ std::vector<PackFile> left_of_pack_state(const std::string& text, const fs::path
                                          const Manifest& manifest) {
     const auto state = with_text("Vorhandene Pack-Zuordnung ist ungültig",
                                  [&] { return json::read_record_text<modpacks::TorvanePackState>(text); });
+    if (state.packId != manifest.clientPackId) return {}; // the player's own modpack is nobody's to change
     Targets kept = client_pack_targets(manifest);
     for (const PackFile& file : manifest.files) kept.insert(to_lower_ascii(pack_file_target(file)));
     std::vector<PackFile> older;
@@ -76,12 +79,20 @@ std::vector<PackFile> left_of_pack_state(const std::string& text, const fs::path
 } // namespace
 
 std::vector<PackFile> collect_older_pack_files(const fs::path& game_dir, const Manifest& manifest) {
-    if (manifest.filesFromClientPack) return {};
-    if (const auto stored = read_binding(game_dir / stored_manifest_file))
-        return left_of_stored_manifest(*stored, manifest);
-    if (const auto state = read_binding(game_dir / modpacks::torvane_pack_state_name))
-        return left_of_pack_state(*state, game_dir, manifest);
-    return {};
+    std::vector<PackFile> older;
+    const auto collect = [&] {
+        if (const auto stored = read_binding(game_dir / stored_manifest_file))
+            older = left_of_stored_manifest(*stored, manifest);
+        if (const auto state = read_binding(game_dir / modpacks::torvane_pack_state_name)) {
+            for (PackFile& file : left_of_pack_state(*state, game_dir, manifest)) {
+                if (std::ranges::count(older, pack_file_target(file), pack_file_target) == 0)
+                    older.push_back(std::move(file));
+            }
+        }
+    };
+    // A server's pack can do without the removals.
+    manifest.filesFromClientPack ? pass_over_errors(collect) : collect();
+    return older;
 }
 
 } // namespace servers

@@ -5,8 +5,9 @@
 
 namespace servers {
 
-/// By the manifest that was installed last, else by the state of the maker's modpack in this directory. Each
-/// comes with the hash that it had then. Reads only; throws when the binding can't be trusted.
+/// By the manifest that was installed last, and by the state of the maker's modpack in this directory when it
+/// is this very pack. Each comes with the hash that it had then. Reads only; for a friend's world it throws
+/// when a binding can't be trusted.
 std::vector<PackFile> collect_older_pack_files(const std::filesystem::path& game_dir,
                                                const Manifest& manifest);
 

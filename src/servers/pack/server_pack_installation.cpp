@@ -3,7 +3,10 @@
 #include "content/torvane_records.h"
 #include "core/files/file_transaction.h"
 #include "core/files/folders.h"
+#include "core/files/json_store.h"
+#include "core/text/text.h"
 #include "modpacks/pack_state.h"
+#include "ownership/game_files.h"
 #include "servers/pack/older_pack_files.h"
 #include "servers/pack/server_pack_checks.h"
 
@@ -27,11 +30,27 @@ std::string text_of(const FileChangeFailed& failure, const FileChange& change) {
                                              : "Pack-Datei kann nicht installiert werden";
 }
 
+Digests digests_in(const std::string& digest_string) {
+    Digests digests;
+    for (const std::string_view one : split(digest_string, ':')) {
+        const Digests told = ownership::published_digest(one);
+        digests.sha1 += told.sha1;
+        digests.sha256 += told.sha256;
+        digests.sha512 += told.sha512;
+    }
+    return digests;
+}
+
 /// Finds out what is to change, and refuses while nothing has.
 class Installation {
 public:
-    Installation(const PackSync& sync, const StagingFolder& staging, std::stop_token stop)
-        : sync_(sync), staging_(staging), stop_(std::move(stop)) {}
+    Installation(const PackSync& sync, const StagingFolder& staging, ownership::GameFiles& files,
+                 std::stop_token stop)
+        : sync_(sync), staging_(staging), files_(files), stop_(std::move(stop)) {
+        const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file);
+        if (!stored) return;
+        for (const PackFile& file : stored->files) brought_before_.insert(pack_file_target(file));
+    }
 
     void add_pack_file(const PackFile& file) {
         const std::string target = pack_file_target(file);
@@ -39,96 +58,108 @@ public:
                        staged = resolve_pack_file_path(staging_.path(), target);
         const bool is_there = path_exists(path, Links::followed);
         // What the pack wants is no change, whoever has brought it since the launch.
-        if (is_there && (!is_mod(target) || has_hash(path, file.hash))) return;
+        if (is_there && (!is_mod(target) || has_hash(path, file.hash))) {
+            laid_there_.insert(target);
+            return;
+        }
         if (is_mod(target) && !is_as_at_launch(target, path))
             throw Error("Profil wurde während der Vorbereitung verändert; Dateien bleiben erhalten.");
         if (!has_hash(staged, file.hash)) throw Error("Vorbereitete Datei wurde geändert");
-        add(target, path, FileChange::CopyOf{staged}, file.hash);
+        ownership::Arrival arrival{{target, ownership::published_digest(file.hash), {}},
+                                   FileChange::MoveOf{staged}};
+        if (const auto origin = sync_.origins.find(target); origin != sync_.origins.end())
+            arrival.origin = origin->second;
+        arrivals_.push_back(std::move(arrival));
     }
 
     void add_removal(const PackFile& older) {
         const std::string target = pack_file_target(older);
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target);
         if (!path_exists(path, Links::followed)) return;
-        if (!has_hash(path, older.hash) && !is_of_modpack(path))
+        const Digests recorded = ownership::published_digest(older.hash);
+        if (has_hash(path, older.hash))
+            departures_.push_back({target, recorded});
+        else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server, target))
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
-        // A modpack's state may name a mod twice.
-        if (removed_.insert(target).second) add(target, path, FileChange::Removal{}, std::nullopt);
     }
 
-    void add_binding(std::string_view name, const std::string& text) {
-        const fs::path path = path_without_links(sync_.game_dir, name);
-        const std::string hash = sha256_hex(text);
-        bool is_the_same = false;
-        pass_over_errors([&] { is_the_same = has_hash(path, hash); });
-        if (!is_the_same) add(std::string(name), path, FileChange::Bytes{text}, hash);
-    }
-
-    void install_server_pack_files() const {
-        staging_.begin_installation(journal_);
+    void install_server_pack_files() {
+        ownership::Change change = files_.plan(server, std::move(arrivals_), departures_, stop_);
+        add_bindings(change);
+        for (FileChange& file : change.files) {
+            if (path_exists(file.target, Links::not_followed)) file.keep_as = staging_.backup_of(file.target);
+        }
+        staging_.make_backup_folder();
         try {
-            change_files(changes_, stop_);
-            staging_.finish_installation();
+            ownership::carry_out({&change}, stop_);
         } catch (const FileChangeFailed& failure) {
-            staging_.undo_installation(sync_.digests);
-            throw Error(text_of(failure, changes_[failure.index]));
-        } catch (...) {
-            staging_.undo_installation(sync_.digests);
-            throw;
+            throw Error(failure.rollback_error
+                            ? "Rücknahme fehlgeschlagen; Sicherung im Server-Sync-Ordner erhalten"
+                            : text_of(failure, change.files[failure.index]));
         }
     }
 
 private:
+    static inline const ownership::Bringer server{ownership::Bringer::Kind::server};
+
     bool has_hash(const fs::path& path, std::string_view hash) const {
         return bridge::digest_string_matches(bridge::compute_file_digests(path, sync_.digests, stop_), hash);
     }
 
+    /// Or as the launcher has left it since.
     bool is_as_at_launch(const std::string& target, const fs::path& path) const {
         const auto loaded = sync_.launch_mods.find(target);
-        if (loaded == sync_.launch_mods.end()) return !path_exists(path, Links::followed);
-        return path_exists(path, Links::followed) &&
-               bridge::compute_file_digests(path, sync_.digests, stop_) == loaded->second;
+        const bool was_there = loaded != sync_.launch_mods.end(),
+                   is_there = path_exists(path, Links::followed);
+        if (!was_there && !is_there) return true;
+        if (was_there && is_there &&
+            bridge::compute_file_digests(path, sync_.digests, stop_) == loaded->second)
+            return true;
+        return was_there && files_.was_replaced(target, digests_in(loaded->second));
     }
 
-    /// A launch may have updated a mod that keeps its name: the modpack's state has its present content then.
-    bool is_of_modpack(const fs::path& path) {
-        if (!modpack_)
-            modpack_ =
-                modpacks::load_torvane_pack_state(sync_.game_dir).value_or(modpacks::TorvanePackState());
-        return std::ranges::any_of(modpack_->mods, [&](const content::TorvaneModpackMod& mod) {
-            return mod.fileName == path.filename() && mod.fileHash && has_hash(path, *mod.fileHash);
+    void add_bindings(ownership::Change& change) const {
+        const Manifest& manifest = sync_.manifest;
+        Manifest brought = manifest;
+        // What lay there before is the player's own, and stays when the pack no longer wants it.
+        std::erase_if(brought.files, [&](const PackFile& file) {
+            const std::string target = pack_file_target(file);
+            return is_mod(target) && laid_there_.contains(target) && !brought_before_.contains(target);
         });
+        add_binding(change, stored_manifest_file, json::write_compact_json(brought));
+        const auto modpack = modpacks::load_torvane_pack_state(sync_.game_dir);
+        if (manifest.clientPack && modpack && modpack->packId == manifest.clientPackId)
+            add_binding(change, modpacks::torvane_pack_state_name,
+                        modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
     }
 
-    void add(const std::string& target, const fs::path& path, decltype(FileChange::content) content,
-             const std::optional<std::string>& hash) {
-        changes_.push_back({path, std::move(content), staging_.backup_of(target)});
-        journal_.push_back({target, path_exists(path, Links::followed), hash});
+    void add_binding(ownership::Change& change, std::string_view name, const std::string& text) const {
+        const fs::path path = path_without_links(sync_.game_dir, name);
+        bool is_the_same = false;
+        pass_over_errors([&] { is_the_same = has_hash(path, sha256_hex(text)); });
+        if (!is_the_same) change.files.push_back({path, FileChange::Bytes{text}});
     }
 
     const PackSync& sync_;
     const StagingFolder& staging_;
+    ownership::GameFiles& files_;
     const std::stop_token stop_;
-    std::optional<modpacks::TorvanePackState> modpack_;
-    std::set<std::string> removed_;
-    std::vector<FileChange> changes_;
-    std::vector<InstallJournalEntry> journal_; // an entry for each change
+    std::set<std::string> brought_before_, laid_there_;
+    std::vector<ownership::Arrival> arrivals_;
+    std::vector<ownership::Departure> departures_;
 };
 
 } // namespace
 
-void PackSync::apply_prepared_server_pack(const StagingFolder& staging, std::stop_token stop) const {
+void PackSync::apply_prepared_server_pack(const StagingFolder& staging, ownership::GameFiles& files,
+                                          std::stop_token stop) const {
     bridge::reject_linked_path(game_dir);
     bridge::reject_linked_path(staging.path());
     const std::vector<PackFile> older_files = collect_older_pack_files(game_dir, manifest);
 
-    Installation installation(*this, staging, stop);
+    Installation installation(*this, staging, files, stop);
     for (const PackFile& file : manifest.files) installation.add_pack_file(file);
     for (const PackFile& older : older_files) installation.add_removal(older);
-    installation.add_binding(stored_manifest_file, json::write_compact_json(manifest));
-    if (manifest.clientPack)
-        installation.add_binding(modpacks::torvane_pack_state_name,
-                                 modpacks::build_torvane_pack_state_json(*manifest.clientPack, game_dir));
     installation.install_server_pack_files();
 }
 

@@ -1,5 +1,6 @@
 #include "servers/pack/server_pack_sync.h"
 
+#include "content/content_types.h"
 #include "core/files/folders.h"
 #include "core/http/download.h"
 #include "core/with_text.h"
@@ -53,6 +54,26 @@ std::vector<std::string> PackSync::list_server_pack_changes() const {
     for (const PackFile& older : collect_older_pack_files(game_dir, manifest))
         changes.push_back("Entfernen: " + pack_file_target(older));
     return changes;
+}
+
+void PackSync::find_origins(const content::ContentLookup& lookup, std::stop_token stop) {
+    std::map<std::string, content::ProjectKey> projects;
+    for (const PackFile& file : manifest.files) {
+        const std::string target = pack_file_target(file);
+        const auto project = content::project_named_in(file.url);
+        if (project && !path_exists(game_dir / target, Links::followed)) projects.emplace(target, *project);
+    }
+    if (projects.empty()) return;
+    std::set<content::ProjectKey> asked;
+    for (const auto& [target, project] : projects) asked.insert(project);
+    const auto titles = lookup.titles_of(asked, stop);
+    for (const auto& [target, project] : projects) {
+        const auto title = titles.find(project);
+        ownership::ContentIndexEntry& origin = origins[target];
+        std::tie(origin.source, origin.projectId) = project;
+        origin.title = title == titles.end() ? std::string(fs::path(target).stem()) : title->second;
+        origin.contentType = content::type_of_folder(fs::path(target).begin()->native());
+    }
 }
 
 void PackSync::prepare_server_pack(const StagingFolder& staging, http::Web& web, const http::Client& client,

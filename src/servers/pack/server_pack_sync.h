@@ -3,9 +3,15 @@
 #pragma once
 
 #include "bridge/launch_mods.h"
+#include "content/content_lookup.h"
 #include "core/http/web.h"
+#include "ownership/content_index.h"
 #include "servers/pack/server_pack_manifest.h"
 #include "servers/pack/staging_folder.h"
+
+namespace ownership {
+class GameFiles;
+}
 
 namespace servers {
 
@@ -14,6 +20,7 @@ struct PackSync {
     std::filesystem::path game_dir;
     bridge::LaunchModDigests launch_mods;
     FileDigests& digests;
+    std::map<std::string, ownership::ContentIndexEntry> origins = {}; // by target, as far as they are known
 
     /// Whether the game was started with this very mod.
     bool was_loaded(const PackFile& file) const;
@@ -22,14 +29,17 @@ struct PackSync {
     /// Reads no mod.
     std::vector<std::string> list_server_pack_changes() const;
 
+    /// The projects of the files that are to come, by their addresses.
+    void find_origins(const content::ContentLookup& lookup, std::stop_token stop);
+
     /// Fetches, side by side, what the profile doesn't hold. Of several failures the first in the manifest's
     /// order is thrown. Nothing changes that the game uses.
     void prepare_server_pack(const StagingFolder& staging, http::Web& web, const http::Client& client,
                              std::stop_token stop) const;
 
-    /// Refuses when a file that it would touch has changed since the game's start.
-    /// For whoever has the directory's turn.
-    void apply_prepared_server_pack(const StagingFolder& staging, std::stop_token stop) const;
+    /// Refuses when the player has changed a file that it would touch since the game's start.
+    void apply_prepared_server_pack(const StagingFolder& staging, ownership::GameFiles& files,
+                                    std::stop_token stop) const;
 };
 
 } // namespace servers

@@ -58,7 +58,7 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
 }
 
 /// Whether there was anything to repair.
-bool repair_pack(const Context& context, const Profiles::AtWork& work, ownership::GameFiles& game,
+bool repair_pack(const Context& context, const Profiles::AtWork& work, const ownership::GameFiles& game,
                  const ModArchives& mods, PackQuestion question, std::stop_token stop) {
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return false;
@@ -83,7 +83,7 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, ownership
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     try {
         // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(context, work, game, std::move(*state), **question.answer->wait(stop), stop);
+        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
     } catch (const Error& error) {
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
         throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);
@@ -101,7 +101,7 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
 Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::GameFiles game = game_files_of(context, work);
+    const ownership::GameFiles game = game_files_of(context, work);
     const ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
     const bool is_repaired = repair_pack(context, work, game, mods, std::move(question), stop);
     replace_broken_mods(context, work, mods.broken, stop);

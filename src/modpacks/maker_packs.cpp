@@ -8,6 +8,8 @@
 #include "modpacks/pack_state.h"
 #include "profiles/whole_copies.h"
 
+#include <algorithm>
+
 namespace fs = std::filesystem;
 
 namespace modpacks {
@@ -58,6 +60,17 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     ownership::carry_out({&change}, {});
 }
 
+/// Whether a mod, resource pack or shader pack has to come.
+bool lacks_content(const fs::path& game_dir, const ModPlan& plan, const TorvaneModpackDetail& detail) {
+    std::set<std::string> paths = content_among_files(detail.files);
+    for (const content::TorvaneModpackMod& mod : plan.mods)
+        paths.insert("mods/" + modpack_file_name(mod.fileName).value_or(""));
+    return std::ranges::any_of(paths, [&](const std::string& path) {
+        return !path_exists(game_dir / path, Links::not_followed) &&
+               !path_exists(disabled_variant_path(game_dir / path), Links::not_followed);
+    });
+}
+
 void save(const Context& context, const Profiles::AtWork& work, const TorvanePackState& state) {
     save_torvane_pack_state(work.game_dir, state, context.base.clock, context.base.log);
 }
@@ -69,15 +82,19 @@ Progress progress_of(const Context& context, const Profiles::AtWork& work, const
 /// Takes the game directory from the state that is stored there to the pack as it is published. Counts what
 /// it wrote as repaired.
 ModpackInstallResult install_torvane_modpack_files(const Context& context, const Profiles::AtWork& work,
-                                                   ownership::GameFiles& game, TorvanePackState state,
-                                                   const TorvaneModpackDetail& detail, ModLookup& lookup,
-                                                   Progress& progress, std::stop_token stop) {
+                                                   TorvanePackState state, const TorvaneModpackDetail& detail,
+                                                   ModLookup& lookup, Progress& progress,
+                                                   std::stop_token stop) {
     const std::size_t listed = detail.mods.size() + detail.files.size();
     create_folders(work.game_dir / "mods");
     progress.total = listed;
     ModPlan plan = lookup.plan(progress, stop);
     progress.total = plan.mods.size() + detail.files.size();
 
+    // What the index doesn't know may be of the same project as what comes.
+    if (lacks_content(work.game_dir, plan, detail))
+        context.content.lookup.identify_files(work.game_dir, stop);
+    ownership::GameFiles game = game_files_of(context, work);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.
     if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {
@@ -148,7 +165,7 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     const Profiles::AtWork work = begin_profile(context, job, profile_name.value_or(pack.name),
                                                 pack.mcVersion, resolve_loader(context, pack, stop), stop);
 
-    ownership::GameFiles game = game_files_of(context, work);
+    finish_broken_off_change(context, work);
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (state) {
         follow_pack(context, work.profile, pack, stop); // it may have changed since the job was interrupted
@@ -160,7 +177,7 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     progress.total = detail.mods.size() + detail.files.size();
     progress.tell("profile", 0, "Profil wird erstellt...");
     ModpackInstallResult result =
-        install_torvane_modpack_files(context, work, game, std::move(*state), detail, lookup, progress, stop);
+        install_torvane_modpack_files(context, work, std::move(*state), detail, lookup, progress, stop);
     std::swap(result.modsInstalled, result.modsRepaired);
     return result;
 }
@@ -172,7 +189,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
     // Without a pack there is nothing to wait for.
     file_state(context.game_dir_of(profile_id) / torvane_pack_state_name);
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::GameFiles game = game_files_of(context, work);
+    finish_broken_off_change(context, work);
     std::optional<TorvanePackState> state =
         read_json_file<TorvanePackState>(work.game_dir / torvane_pack_state_name);
     if (!state) throw SystemError(ENOENT);
@@ -180,19 +197,17 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
-    return refresh_torvane_modpack(context.patient(), work, game, std::move(*state), detail, stop, job);
+    return refresh_torvane_modpack(context.patient(), work, std::move(*state), detail, stop, job);
 }
 
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
-                                             ownership::GameFiles& game, TorvanePackState state,
-                                             const TorvaneModpackDetail& detail, std::stop_token stop,
-                                             const QueuedJob& job) {
+                                             TorvanePackState state, const TorvaneModpackDetail& detail,
+                                             std::stop_token stop, const QueuedJob& job) {
     wait_for_copies(context.profiles, work, stop);
     follow_pack(context, work.profile, detail.modpack, stop);
     ModLookup lookup(context, detail);
     Progress progress = progress_of(context, work, job);
-    return install_torvane_modpack_files(context, work, game, std::move(state), detail, lookup, progress,
-                                         stop);
+    return install_torvane_modpack_files(context, work, std::move(state), detail, lookup, progress, stop);
 }
 
 } // namespace modpacks

@@ -34,7 +34,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
 
 /// The same for a caller that already holds the turn and has fetched the pack's detail.
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
-                                             ownership::GameFiles& game, TorvanePackState state,
+                                             TorvanePackState state,
                                              const content::TorvaneModpackDetail& detail,
                                              std::stop_token stop, const QueuedJob& job = {});
 

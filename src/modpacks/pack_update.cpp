@@ -142,8 +142,10 @@ private:
         });
     }
 
+    /// A mod is the same whether it is switched on or off.
     static std::string name_of(const std::string& path) {
-        return std::string(ownership::without_disabled(path));
+        return ownership::project_folder(path).empty() ? path
+                                                       : std::string(ownership::without_disabled(path));
     }
 
     /// One for each path. An override wins over a listed file, and of equals the later one.
@@ -286,7 +288,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
 
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::GameFiles game = game_files_of(context, work);
+    finish_broken_off_change(context, work);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
     const auto releases =
@@ -297,6 +299,9 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
     const DownloadedPack newest(context, releases.front(), stop);
     wait_for_copies(context.profiles, work, stop);
+    // What the index doesn't know may be of the same project as what comes.
+    context.content.lookup.identify_files(work.game_dir, stop);
+    ownership::GameFiles game = game_files_of(context, work);
     return Update(context, work, game, std::move(source), newest.pack).run(releases.front(), stop);
 }
 

@@ -9,7 +9,7 @@
 
 namespace modpacks {
 
-Room::Room(Foundation& base, ProfilesRoom& profiles, const content::Room& content)
+Room::Room(Foundation& base, ProfilesRoom& profiles, content::Room& content)
     : context{base, profiles.store, content, content.modrinth} {
     using Name = std::optional<std::string>;
     Commands& commands = base.commands;

@@ -9,7 +9,7 @@ struct ProfilesRoom;
 namespace modpacks {
 
 struct Room {
-    Room(Foundation& base, ProfilesRoom& profiles, const content::Room& content);
+    Room(Foundation& base, ProfilesRoom& profiles, content::Room& content);
 
     const Context context;
 };

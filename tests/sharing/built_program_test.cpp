@@ -4,6 +4,7 @@
 #include "sharing/sharing_player.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_game.h"
+#include "stand_ins/pretended_jar.h"
 #include "stand_ins/pretended_loaders.h"
 
 namespace {
@@ -155,7 +156,9 @@ TEST(BuiltLauncher, BringsAlongAnInstanceOfEachLauncherAndPlaysIt) {
         const fs::path source = folder / instance.folder;
         for (const auto& [name, content] : instance.files) put_file(source / name, content);
         for (const char* path : {"mods/a.jar", "mods/b.jar", "saves/W/level.dat", "config/x.toml"}) {
-            put_file(source / instance.game / path, instance.name + path);
+            const std::string content = instance.name + path;
+            put_file(source / instance.game / path,
+                     fs::path(path).extension() == ".jar" ? jar_of(content) : content);
         }
         before.push_back(contents_below(source));
     }

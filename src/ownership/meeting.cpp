@@ -182,9 +182,8 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const f
             std::ranges::any_of(ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
         std::vector<Owner> owners = records_.owners_of(path);
-        const bool is_own_build =
-            owners.empty() && !index_.contains(name_of(path)) && !brought_.contains(name_of(path)) &&
-            !records_.came_with_server(path);
+        const bool is_own_build = owners.empty() && !index_.contains(name_of(path)) &&
+                                  !brought_.contains(name_of(path)) && !records_.came_with_server(path);
         others.push_back({path, std::move(owners), is_own_build});
     }
     return others;

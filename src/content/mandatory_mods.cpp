@@ -304,7 +304,11 @@ private:
             origin.contentType = "mod";
         }
         ownership::Change change = files.plan({bringer_of(mod)}, {arrival}, {}, stop_);
-        if (change.fates.front() != Fate::comes) return change.fates.front();
+        if (change.fates.front() != Fate::comes) {
+            ownership::carry_out({&change},
+                                 stop_); // notes it, so that the next launch doesn't fetch it again
+            return change.fates.front();
+        }
         Required next = now_;
         if (mod.required) next.add(mod);
         record_.add_to(change, next);

@@ -55,8 +55,13 @@ public:
         : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files}, notes_(files.replacements_) {}
 
     /// Before the arrivals.
-    void take_away(const Departure& departure) {
-        if (files_.belongs_to_another(bringer_, departure.path)) return;
+    void take_away(const Departure& departure, const std::vector<Arrival>& arrivals) {
+        // An undo may take even from a file's owner what has stood in that file's place.
+        const bool gives_place_back =
+            bringer_.kind == Kind::undo && std::ranges::any_of(arrivals, [&](const Arrival& arrival) {
+                return name_of(arrival.path) == name_of(departure.path);
+            });
+        if (!gives_place_back && files_.belongs_to_another(bringer_, departure.path)) return;
         const std::string name = name_of(departure.path);
         for (const std::string& path : {name, name + std::string(disabled_ending)}) {
             std::error_code missing;
@@ -252,7 +257,7 @@ GameFiles::~GameFiles() {
 Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,
                        const std::vector<Departure>& departures, std::stop_token stop) {
     Planning planning(*this, bringer, stop);
-    for (const Departure& departure : departures) planning.take_away(departure);
+    for (const Departure& departure : departures) planning.take_away(departure, arrivals);
     for (Arrival& arrival : arrivals) planning.add(std::move(arrival));
     return planning.finish();
 }

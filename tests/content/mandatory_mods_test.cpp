@@ -138,6 +138,17 @@ TEST_F(MandatoryModsTest, AnotherVersionCountsAsThereUnlessItIsSwitchedOff) {
     EXPECT_EQ(internet.requests(PretendedModrinth::cdn).size(), 0u);
 }
 
+TEST_F(MandatoryModsTest, OneThatOnlyItsJarTellsToBeThereIsFetchedOnce) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"alpha"})"}, {"version", version}});
+    };
+    put_file(dir / "mods/a-1.jar", jar("1"));
+    const Array list{catalog.mandatory_file("a-2.jar", jar("2"))};
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(sync(list), "0");
+    EXPECT_EQ(mods(), Names{"a-1.jar"});
+    EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/a-2.jar").size(), 1u);
+}
+
 TEST_F(MandatoryModsTest, WhatLayThereBeforeStaysWhenItIsNoLongerDemanded) {
     put_file(dir / "mods/core.jar", jar_of("core.jar"));
     EXPECT_EQ(sync({file("core.jar"), file("more.jar")}), "1");

@@ -202,6 +202,14 @@ TEST_F(GameFilesTest, AnUndoGivesThePlaceBack) {
     EXPECT_EQ(mods(), Names{"a-9.jar"});
 }
 
+TEST_F(GameFilesTest, AnUndoGivesAnOwnerHisFileBackUnderItsName) {
+    put("mods/a.jar", "a-1");
+    record(Owner::Kind::modpack, "a.jar");
+    bring({Kind::pack, "first"}, "mods/a.jar", "a-2");
+    work({Kind::undo, "first"}, {arrival("mods/a.jar", "a-1")}, {{"mods/a.jar", digests_of(jar("a-2"))}});
+    EXPECT_EQ(read_file(dir / "mods/a.jar"), jar("a-1"));
+}
+
 TEST_F(GameFilesTest, OnlyWhoseItIsTakesAFileAway) {
     for (const char* name : {"his", "shared", "changed", "off"})
         put("mods/" + std::string(name) + ".jar", name);

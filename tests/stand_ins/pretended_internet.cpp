@@ -83,6 +83,8 @@ struct PretendedInternet::Servers {
 
     std::mutex mutex; // guards what was answered and what came
     std::vector<Route> routes;
+    std::string broken_host;
+    int broken_status = 0;
     std::vector<PretendedRequest> requests;
     std::map<std::string, std::size_t, std::less<>> connections;
 
@@ -184,6 +186,7 @@ PretendedAnswer PretendedInternet::Servers::answer_to(const PretendedRequest& re
     {
         std::lock_guard lock(mutex);
         requests.push_back(request);
+        if (request.host == broken_host) return {.status = broken_status};
         auto route = std::find_if(routes.rbegin(), routes.rend(), [&](const Route& candidate) {
             return candidate.host == request.host && covers(candidate.path, request.path);
         });
@@ -259,6 +262,12 @@ std::size_t PretendedInternet::connections(std::string_view host) const {
     std::lock_guard lock(servers_->mutex);
     auto found = servers_->connections.find(host);
     return found == servers_->connections.end() ? 0 : found->second;
+}
+
+void PretendedInternet::break_down(const std::string& host, int status) {
+    std::lock_guard lock(servers_->mutex);
+    servers_->broken_host = host;
+    servers_->broken_status = status;
 }
 
 void PretendedInternet::unplug(bool unplugged) {

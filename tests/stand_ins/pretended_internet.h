@@ -62,6 +62,9 @@ public:
     /// The connections that were made to a host: shared ones count once.
     std::size_t connections(std::string_view host) const;
 
+    /// From now on this host answers every request with this status, whoever answers for it otherwise. There
+    /// is one such host at a time, or none ("").
+    void break_down(const std::string& host, int status);
     /// From now on no connection is made, as without a network.
     void unplug(bool unplugged = true);
 

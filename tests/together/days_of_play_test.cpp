@@ -1,0 +1,651 @@
+// Days of a player who does whatever the dice say, in all rooms that bring files into a game directory. After
+// each move a project has one file, the player's own files are as they were, and the lists say what the disk
+// has.
+//
+// A failure tells the seed and the moves. To play them again, or only some of them, or for longer:
+//
+//     DICE_SEED=7 DICE_MOVES="3 8 12" build/quick/tests-together --gtest_filter='DaysOfPlay.*'
+//     DICE_SECONDS=3600 build/quick/tests-together --gtest_filter='DaysOfPlay.*'
+#include "together/publishers.h"
+
+#include "app/online_program.h"
+#include "stand_ins/pretended_game.h"
+#include "stand_ins/pretended_loaders.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <sstream>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::AnyOf, testing::HasSubstr;
+
+namespace {
+
+/// By path what they are: the label of a release, "own build" or their content.
+using Files = std::map<std::string, std::string>;
+
+const Names content_folders = {"mods", "resourcepacks", "shaderpacks"};
+
+/// A build that no platform knows, of a mod that others have too; and what else nobody may touch.
+const std::string own_build = Publishers::jar("gamma", "built by the player"), own = "own build";
+const Files players_files = {{"config/own.toml", "mine"},
+                             {"saves/Home/level.dat", "years of work"},
+                             {"saves/Home/region/r.0.0.mca", "a castle"},
+                             {"screenshots/castle.png", "a picture"}};
+
+/// What may be refused though every service answers.
+const auto is_a_fair_refusal = AnyOf(HasSubstr("Pflicht-Mod"), HasSubstr("mindestens ein Profil verknüpfen"),
+                                     HasSubstr("Fuer diese Quelle ist kein automatisches Update"));
+
+class Days {
+public:
+    explicit Days(std::uint32_t seed) : seed_(seed), publishers_(internet_, torvane_) {
+        std::signal(SIGPIPE, SIG_IGN); // from a launcher that was killed
+        setenv("CURSEFORGE_API_KEY", PretendedCurseForge::key.c_str(), 1);
+        make_playable(minecraft_);
+        minecraft_.publish();
+        publish_loader(minecraft_, ModLoader::fabric, "0.15.7");
+        internet_.answer(publishers_.site.content, "/api/cosmetics/*", PretendedAnswer{.body = "{}"});
+        Dice dice(seed);
+        publishers_.publish_makers_pack(dice);
+        publishers_.publish_mrpack(dice);
+        publishers_.publish_curseforge_pack(dice);
+        start();
+        player_ = launcher_->sign_in();
+        launcher_->sign_in_with_maker(torvane_, "anna");
+        const Names found = profiles(); // one without a version, which every player finds
+        settle_in(
+            launcher_->create_profile("Home", "1.20.4", {{"loader", "fabric"}, {"loaderVersion", "0.15.7"}}));
+        for (const std::string& profile : found)
+            launcher_->run("delete_profile", {{"profileId", profile}, {"deleteFiles", true}});
+        met_.clear();
+        pack_ = launcher_->run("create_sync_pack", {{"name", "Pack"}, {"profileIds", Array{profiles()[0]}}})
+                    .text_at("id");
+    }
+    ~Days() {
+        launcher_->run("kill_game");
+        EXPECT_EQ(launcher_->end(), 0);
+        unsetenv("CURSEFORGE_API_KEY");
+    }
+
+    /// Each move has dice of its own, so that others can be left out.
+    void make(std::uint32_t number) {
+        dice_ = Dice(seed_ * 1'000'003 + number);
+        const auto& [name, move] = dice_.one_of(moves);
+        story_ << number << ". " << name << "\n";
+        was_disturbed_ = dice_.one_in(8);
+        if (was_disturbed_ && dice_.one_in(2)) {
+            play_until_killed(move);
+        } else {
+            const Names hosts{PretendedModrinth::api,   PretendedModrinth::cdn, PretendedCurseForge::api,
+                              PretendedCurseForge::cdn, publishers_.site.site,  publishers_.site.content};
+            const std::string broken = was_disturbed_ ? dice_.one_of(hosts) : "";
+            if (was_disturbed_) {
+                story_ << "   (" << broken << " fails)\n";
+                internet_.break_down(broken, dice_.one_in(2) ? 404 : 500);
+            }
+            (this->*move)();
+            internet_.break_down("", 0);
+        }
+        for (const std::string& profile : profiles()) expect_order_in(profile);
+    }
+
+    /// With "profile 2" for the second one's id.
+    std::string story() const {
+        std::string text = story_.str();
+        for (std::size_t number = 0; number < met_.size(); ++number) {
+            for (std::size_t at; (at = text.find(met_[number])) != text.npos;)
+                text.replace(at, met_[number].size(), "profile " + std::to_string(number + 1));
+        }
+        return text;
+    }
+
+private:
+    // What the player does ----------------------------------------------------------------------------------
+
+    void something_new_appears() {
+        switch (dice_.below(6)) {
+        case 0: return publishers_.publish_makers_pack(dice_);
+        case 1: return publishers_.publish_mrpack(dice_);
+        case 2: return publishers_.publish_curseforge_pack(dice_);
+        case 3: return publishers_.publish_mandatory(dice_);
+        default: return publishers_.publish(dice_.one_of(publishers_.projects));
+        }
+    }
+
+    void install() {
+        const std::string profile = any_profile();
+        const Release& release = publishers_.any_of(dice_, dice_.one_of(publishers_.projects));
+        const bool is_on_modrinth = !release.modrinth_id.empty();
+        if (!is_on_modrinth && release.curseforge_id == 0) return;
+        const Files before = content_of(profile);
+        Object request{{"profileId", profile}};
+        if (is_on_modrinth)
+            request["versionId"] = release.modrinth_id;
+        else
+            request["fileId"] = release.curseforge_id;
+        bool is_done = false;
+        if (release.project->folder == "mods" && dice_.one_in(2)) {
+            is_done = ask(is_on_modrinth ? "download_modrinth_mod" : "download_curseforge_mod", request)
+                          .has_value();
+        } else {
+            request["kind"] = is_on_modrinth ? "modrinthMod" : "curseforgeMod";
+            request["contentType"] = Publishers::type_of(*release.project);
+            is_done = queue(request);
+        }
+        if (is_done)
+            EXPECT_EQ(content_of(profile)[release.path()], release.label) << release.path();
+        else
+            EXPECT_EQ(content_of(profile), before);
+    }
+
+    void update() {
+        const std::string profile = any_profile();
+        const std::optional<Value> updates = ask("check_mod_updates", {{"profileId", profile}});
+        if (!updates) return;
+        for (const Value& update : *updates->get<Array>()) {
+            if (*update.find("hasUpdate") != true || dice_.one_in(2)) continue;
+            const Files before = content_of(profile);
+            const bool is_done =
+                ask("update_installed_content", {{"profileId", profile},
+                                                 {"filename", *update.find("filename")},
+                                                 {"versionId", *update.find("updateVersionId")}})
+                    .has_value();
+            if (!is_done) {
+                EXPECT_EQ(content_of(profile), before);
+            }
+        }
+    }
+
+    void switch_or_delete() {
+        const std::string profile = any_profile();
+        const Value listed = launcher_->run("get_installed_mods_local", {{"profileId", profile}});
+        const Array items = *listed.get<Array>();
+        if (items.empty()) return;
+        const Value& item = dice_.one_of(items);
+        const std::string path = item.text_at("folder") + "/" + item.text_at("filename");
+        const bool is_own_build = content_of(profile)[path] == own;
+        // Nobody hinders the player from switching on a second one.
+        if (is_own_build && *item.find("enabled") == false) return;
+        ask(!is_own_build && dice_.one_in(3) ? "delete_content" : "toggle_content",
+            {{"profileId", profile},
+             {"filename", item.text_at("filename")},
+             {"contentType", item.text_at("contentType")}});
+    }
+
+    void place_by_hand() {
+        const std::string profile = any_profile();
+        const Release& release = publishers_.any_of(dice_, dice_.one_of(publishers_.projects));
+        for (const auto& [path, label] : content_of(profile)) {
+            if (project_of(label) == release.project->name) return;
+        }
+        put_file(dir_of(profile) / release.path(), release.bytes);
+        story_ << "   " << release.path() << "\n";
+    }
+
+    void launch() {
+        const std::string profile = any_profile();
+        launcher_->run("select_profile", {{"profileId", profile}});
+        const Files before = content_of(profile);
+        const bool is_started = ask("launch_game", player_).has_value();
+        end_games();
+        expect_still_off(before, content_of(profile));
+        if (!is_started || was_disturbed_) return;
+        const Files first = all_files_of(profile);
+        internet_.forget_requests();
+        EXPECT_TRUE(ask("launch_game", player_));
+        end_games();
+        Names asked;
+        for (const PretendedRequest& request : internet_.requests())
+            asked.push_back(request.host + request.path + " " + request.body);
+        EXPECT_EQ(all_files_of(profile), first)
+            << "the second launch, which asked " << testing::PrintToString(asked);
+    }
+
+    void change_the_pack() {
+        const Project& project = dice_.one_of(publishers_.projects);
+        if (dice_.one_in(4)) {
+            ask("set_prepared_auto_apply", {{"packId", pack_}, {"enabled", dice_.one_in(2)}});
+        } else if (dice_.one_in(4)) {
+            const Value pack = launcher_->run("get_prepared_pack", {{"packId", pack_}});
+            const Array mods = *pack.find("mods")->get<Array>();
+            if (!mods.empty())
+                ask("remove_prepared_mod", {{"packId", pack_}, {"key", dice_.one_of(mods).text_at("key")}});
+        } else if (project.is_on_modrinth || project.number != 0) {
+            const bool from_modrinth = project.number == 0 || (project.is_on_modrinth && dice_.one_in(2));
+            ask("add_prepared_mod",
+                {{"packId", pack_},
+                 {"source", from_modrinth ? "modrinth" : "curseforge"},
+                 {"projectId", from_modrinth ? project.name : std::to_string(project.number)},
+                 {"name", project.name},
+                 {"contentType", Publishers::type_of(project)}});
+        }
+    }
+
+    void link_or_unlink() {
+        const std::string profile = any_profile();
+        const Value packs = launcher_->run("get_sync_packs");
+        const Names linked = texts(packs.get<Array>()->front(), "profileIds");
+        const bool is_linked = std::ranges::count(linked, profile) > 0;
+        ask(is_linked ? "unlink_profile_from_sync_pack" : "link_profile_to_sync_pack",
+            {{"packId", pack_}, {"profileId", profile}});
+    }
+
+    void apply() {
+        std::map<std::string, Files> before;
+        for (const std::string& profile : profiles()) before[profile] = content_of(profile);
+        const Names earlier = backups();
+        const bool is_applied = ask("apply_prepared_pack", {{"packId", pack_}}).has_value();
+        for (const auto& [profile, files] : before) {
+            if (is_applied)
+                expect_still_off(files, content_of(profile));
+            else
+                EXPECT_EQ(content_of(profile), files);
+        }
+        const Names now = backups();
+        const auto fresh = std::ranges::find_if(
+            now, [&](const std::string& backup) { return std::ranges::count(earlier, backup) == 0; });
+        if (!is_applied || fresh == now.end() || dice_.one_in(2)) return;
+        if (!ask("restore_prepared_backup", {{"packId", pack_}, {"backupId", *fresh}})) return;
+        for (const auto& [profile, files] : before) EXPECT_EQ(content_of(profile), files) << "taken back";
+    }
+
+    /// A refusal names the newer application that has to be undone first.
+    void undo() {
+        const std::string asks_for_newer = "Bitte zuerst die neuere Anwendung ";
+        const Names applications = backups();
+        if (applications.empty()) return;
+        std::string backup = dice_.one_of(applications);
+        for (std::size_t attempts = applications.size(); attempts > 0; --attempts) {
+            const Object which{{"packId", pack_}, {"backupId", backup}};
+            const Value said = launcher_->answer_to(launcher_->begin("restore_prepared_backup", which));
+            const std::string error = said.text_at("error");
+            story_ << "   restore_prepared_backup " << backup << " " << error << "\n";
+            if (!error.starts_with(asks_for_newer)) {
+                EXPECT_TRUE(error.empty() || was_disturbed_) << error;
+                return;
+            }
+            backup = error.substr(asks_for_newer.size(), backup.size());
+        }
+        ADD_FAILURE() << "no application is the newest";
+    }
+
+    Names backups() {
+        return json::read_record_value<Names>(launcher_->run("list_prepared_backups", {{"packId", pack_}}));
+    }
+
+    void duplicate() {
+        make_room();
+        const std::string profile = any_profile();
+        if (const auto copy = ask("duplicate_profile_cmd", {{"profileId", profile}, {"newName", "Copy"}})) {
+            EXPECT_EQ(files_below(dir_of(copy->text_at("id")) / "mods"),
+                      files_below(dir_of(profile) / "mods"));
+            settle_in(dir_of(copy->text_at("id")));
+        }
+    }
+
+    void export_and_import() {
+        make_room();
+        const std::string profile = any_profile(), archive = folder_ / "profile.zip";
+        const Object all{
+            {"includeResourcepacks", true}, {"includeShaderpacks", true}, {"includeWorlds", true}};
+        if (!ask("export_profile_cmd", {{"profileId", profile}, {"outputPath", archive}, {"options", all}}))
+            return;
+        if (const auto made = ask("import_profile_cmd", {{"zipPath", archive}}))
+            settle_in(dir_of(made->text_at("id")));
+    }
+
+    void install_modpack() {
+        make_room();
+        const std::string archive = folder_ / "modpack.zip";
+        std::optional<Value> made;
+        switch (dice_.below(3)) {
+        case 0: made = ask("install_torvane_modpack", {{"modpackId", "p"}}); break;
+        case 1:
+            put_file(archive, publishers_.newest_mrpack);
+            made = ask("import_modrinth_pack", {{"mrpackPath", archive}});
+            break;
+        case 2:
+            put_file(archive, publishers_.newest_curseforge_pack);
+            made = ask("import_curseforge_pack", {{"zipPath", archive}});
+        }
+        if (made) settle_in(dir_of(made->text_at("profileId")));
+    }
+
+    void look_after_modpack() {
+        const std::string profile = any_profile();
+        const bool is_the_makers = fs::exists(dir_of(profile) / "torvane_pack.json");
+        Names commands{"check_profile_modpack_update", "relink_profile_modpack"};
+        if (is_the_makers || fs::exists(dir_of(profile) / "modpack_source.json"))
+            commands.insert(commands.end(), 3, "update_profile_modpack");
+        if (is_the_makers) commands.push_back("repair_torvane_modpack");
+        const std::string& command = dice_.one_of(commands);
+        const Files before = content_of(profile);
+        const bool is_done = ask(command, {{"profileId", profile}}).has_value();
+        expect_still_off(before, content_of(profile));
+        if (!is_done && !is_the_makers) {
+            EXPECT_EQ(content_of(profile), before);
+        }
+    }
+
+    void join() {
+        const std::string profile = any_profile(), dir = dir_of(profile);
+        const std::vector<const Release*> wanted = publishers_.publish_server_pack(dice_);
+        launcher_->run("select_profile", {{"profileId", profile}});
+        is_game_running_ = false;
+        if (!ask("launch_game", player_)) return;
+        wait_for_game();
+        Object request{{"cmd", "sync"}, {"address", Publishers::server}, {"port", 25565}};
+        if (dice_.one_in(2)) {
+            const Object world{
+                {"mcVersion", "1.20.4"}, {"loader", "fabric"}, {"modpack", Object{{"id", "skyblock"}}}};
+            request = {{"cmd", "hosted-sync"}, {"sessionId", backend_.host_world("anna", "CODE-1", world)}};
+        }
+        const Value answer = game_asks(dir, request);
+        story_ << "   " << json::write_compact_json(request) << " → " << json::write_compact_json(answer)
+               << "\n";
+        is_game_running_ = false;
+        if (answer.text_at("kind") == "restart") {
+            leave_game(dir);
+            wait_for_game();
+        }
+        const bool has_failed = !sync_error_.empty();
+        end_games();
+        fs::remove(fs::path(dir) / "leave");
+        if (was_disturbed_) return;
+        EXPECT_THAT(answer.text_at("kind"), AnyOf("restart", "ready"));
+        if (has_failed) return;
+        const Files files = content_of(profile);
+        for (const Release* release : wanted) {
+            if (release->project->name == "core") continue;
+            EXPECT_TRUE(files.contains(release->path()) && files.at(release->path()) == release->label)
+                << "the server wants " << release->path();
+        }
+    }
+
+    using Move = void (Days::*)();
+    static constexpr std::pair<const char*, Move> moves[] = {
+        {"something new appears", &Days::something_new_appears},
+        {"something new appears", &Days::something_new_appears},
+        {"install", &Days::install},
+        {"install", &Days::install},
+        {"update", &Days::update},
+        {"switch or delete", &Days::switch_or_delete},
+        {"switch or delete", &Days::switch_or_delete},
+        {"place by hand", &Days::place_by_hand},
+        {"launch", &Days::launch},
+        {"launch", &Days::launch},
+        {"change the pack", &Days::change_the_pack},
+        {"change the pack", &Days::change_the_pack},
+        {"link or unlink", &Days::link_or_unlink},
+        {"apply", &Days::apply},
+        {"undo", &Days::undo},
+        {"duplicate", &Days::duplicate},
+        {"export and import", &Days::export_and_import},
+        {"install a modpack", &Days::install_modpack},
+        {"look after the modpack", &Days::look_after_modpack},
+        {"look after the modpack", &Days::look_after_modpack},
+        {"join", &Days::join},
+    };
+
+    // What must hold ----------------------------------------------------------------------------------------
+
+    void expect_order_in(const std::string& profile) {
+        const fs::path dir = dir_of(profile);
+        SCOPED_TRACE(profile);
+        const Files files = content_of(profile);
+
+        std::map<std::string, Names> by_project;
+        bool has_own_build = false;
+        for (const auto& [path, label] : files) {
+            has_own_build |= label == own;
+            if (label == own && path.ends_with(".disabled")) continue; // may lie beside another
+            by_project[project_of(label)].push_back(path);
+        }
+        for (const auto& [project, paths] : by_project)
+            EXPECT_EQ(paths.size(), 1u) << project << ": " << testing::PrintToString(paths);
+
+        if (at_home_.contains(dir)) {
+            EXPECT_TRUE(has_own_build) << "the player's own build is gone";
+            for (const auto& [path, content] : players_files)
+                EXPECT_EQ(read_file_if_present(dir / path), content) << path;
+        }
+
+        Files listed, there;
+        for (const auto& [path, bytes] : files) there[path] = path.ends_with(".disabled") ? "off" : "on";
+        const Value list = launcher_->run("get_installed_mods_local", {{"profileId", profile}});
+        for (const Value& item : *list.get<Array>()) {
+            const std::string path = item.text_at("folder") + "/" + item.text_at("filename");
+            listed[path] = *item.find("enabled") == true ? "on" : "off";
+            const Project* project = files.contains(path) ? publishers_.project_of(files.at(path)) : nullptr;
+            const std::string id = item.text_at("projectId");
+            if (project == nullptr || id.empty()) continue;
+            EXPECT_THAT(id, AnyOf(project->name, std::to_string(project->number))) << path;
+        }
+        EXPECT_EQ(listed, there);
+    }
+
+    /// What was switched off is not switched on by what a pack or a launch brings.
+    void expect_still_off(const Files& before, const Files& after) {
+        std::map<std::string, bool> was_on;
+        for (const auto& [path, label] : before) was_on[project_of(label)] |= !path.ends_with(".disabled");
+        for (const auto& [path, label] : after) {
+            const std::string project = project_of(label);
+            if (project == "core" || path.ends_with(".disabled") || !was_on.contains(project)) continue;
+            EXPECT_TRUE(was_on.at(project)) << path << " was switched off";
+        }
+    }
+
+    // The launcher ------------------------------------------------------------------------------------------
+
+    void start() {
+        launcher_.emplace(folder_, internet_);
+        launcher_->listener = [this](const std::string& event, const Value& payload) {
+            if (event == "server-sync-error") sync_error_ = *payload.get<std::string>();
+            if (event == "game-log-line" && payload.text_at("line") == "the game runs")
+                is_game_running_ = true;
+        };
+    }
+
+    /// The launcher dies in the middle of the move, or just after it.
+    void play_until_killed(Move move) {
+        const auto pause = std::chrono::microseconds(dice_.below(100'000));
+        story_ << "   (killed after " << pause / 1us << " µs)\n";
+        std::jthread killer([&] {
+            std::this_thread::sleep_for(pause);
+            launcher_->process().kill();
+        });
+        try {
+            (this->*move)();
+        } catch (const std::runtime_error&) {
+        }
+        killer.join();
+        launcher_->process().wait();
+        start();
+        end_games();
+        // Whatever works in a directory first finishes what was begun there.
+        for (const std::string& profile : profiles())
+            launcher_->run("inject_mandatory_mods", {{"profileId", profile}});
+    }
+
+    /// The answer; nothing when the command fails.
+    std::optional<Value> ask(const std::string& command, const Object& arguments) {
+        Object told = arguments;
+        told.erase("accessToken");
+        story_ << "   " << command << " " << json::write_compact_json(told) << std::flush;
+        const Value said = launcher_->answer_to(launcher_->begin(command, arguments));
+        const Value* result = said.find("ok");
+        if (result == nullptr) tell_failure(said.text_at("error"));
+        story_ << "\n";
+        return result == nullptr ? std::nullopt : std::optional(*result);
+    }
+    void tell_failure(const std::string& error) {
+        story_ << " → " << error;
+        if (!was_disturbed_) {
+            EXPECT_THAT(error, is_a_fair_refusal);
+        }
+    }
+    bool queue(const Object& request) {
+        const std::optional<Value> added = ask("enqueue_download", {{"request", request}});
+        std::string status, error;
+        EXPECT_TRUE(added && eventually([&] {
+                        const Value all = launcher_->run("get_downloads");
+                        for (const Value& task : *all.find("tasks")->get<Array>()) {
+                            if (task.text_at("id") == added->text_at("id")) {
+                                status = task.text_at("status");
+                                error = task.text_at("error");
+                            }
+                        }
+                        return status == "completed" || status == "failed";
+                    }));
+        if (status == "failed") tell_failure(error);
+        return status == "completed";
+    }
+
+    void wait_for_game() {
+        EXPECT_TRUE(eventually([&] {
+            launcher_->run("list_game_instances");
+            return is_game_running_ || !sync_error_.empty();
+        }));
+        if (!sync_error_.empty()) story_ << "   " << sync_error_ << "\n";
+    }
+    void end_games() {
+        launcher_->run("kill_game");
+        EXPECT_TRUE(eventually([&] { return launcher_->run("list_game_instances").get<Array>()->empty(); }));
+        sync_error_.clear();
+    }
+
+    // Profiles ----------------------------------------------------------------------------------------------
+
+    Names profiles() {
+        Names ids;
+        const Value all = launcher_->run("get_profiles");
+        for (const Value& profile : *all.get<Array>()->front().get<Array>())
+            ids.push_back(profile.text_at("id"));
+        for (const std::string& id : ids) {
+            if (std::ranges::count(met_, id) == 0) met_.push_back(id);
+        }
+        return ids;
+    }
+    std::string any_profile() {
+        const Names ids = profiles();
+        const std::string profile = dice_.one_of(ids);
+        story_ << "   " << profile << "\n";
+        return profile;
+    }
+    fs::path dir_of(const std::string& profile) const {
+        return folder_ / "data/torvane-launcher/profiles" / profile / ".minecraft";
+    }
+    void make_room() {
+        if (profiles().size() < 4) return;
+        const std::string profile = any_profile();
+        ask("delete_profile", {{"profileId", profile}, {"deleteFiles", true}});
+        const Value packs = launcher_->run("get_sync_packs");
+        if (std::ranges::count(texts(packs.get<Array>()->front(), "profileIds"), profile) > 0)
+            ask("unlink_profile_from_sync_pack", {{"packId", pack_}, {"profileId", profile}});
+    }
+
+    /// The player has his own files in each profile.
+    void settle_in(const fs::path& dir) {
+        bool has_own_build = false, has_gamma = false;
+        for (const std::string& name : files_below(dir / "mods")) {
+            has_own_build |= label_of(dir / "mods" / name) == own;
+            has_gamma |= project_of(label_of(dir / "mods" / name)) == "gamma";
+        }
+        if (!has_own_build)
+            put_file(dir / "mods" / (has_gamma ? "my gamma.jar.disabled" : "my gamma.jar"), own_build);
+        for (const auto& [path, content] : players_files) put_file(dir / path, content);
+        at_home_.insert(dir);
+    }
+
+    std::string label_of(const fs::path& file) const {
+        const std::string bytes = read_file(file), label = publishers_.label_of(bytes);
+        return !label.empty() ? label : bytes == own_build ? own : bytes;
+    }
+    std::string project_of(const std::string& label) const {
+        const Project* project = publishers_.project_of(label);
+        EXPECT_TRUE(project != nullptr || label == own) << "a broken file";
+        return project != nullptr ? project->name : "gamma";
+    }
+    /// Without what each start of the game writes anew.
+    Files all_files_of(const std::string& profile) const {
+        Files files;
+        for (const std::string& path : files_below(dir_of(profile))) {
+            if (!path.starts_with("logs/") && !path.starts_with(".torvane-launch-args") &&
+                path != ".torvane/session.json")
+                files[path] = label_of(dir_of(profile) / path);
+        }
+        return files;
+    }
+    /// The mods, resource packs and shaders.
+    Files content_of(const std::string& profile) const {
+        Files files;
+        for (const std::string& folder : content_folders) {
+            for (const std::string& name : files_below(dir_of(profile) / folder))
+                files[folder + "/" + name] = label_of(dir_of(profile) / folder / name);
+        }
+        return files;
+    }
+
+    const std::uint32_t seed_;
+    Dice dice_{0};
+    std::ostringstream story_;
+    TemporaryFolder folder_;
+    PretendedInternet internet_;
+    PretendedMicrosoft microsoft_{internet_};
+    PretendedMinecraft minecraft_{internet_};
+    PretendedTorvane torvane_{internet_};
+    PretendedBackend backend_{internet_, torvane_};
+    Publishers publishers_;
+    std::optional<OnlineProgram> launcher_;
+    Object player_;
+    std::string pack_, sync_error_;
+    Names met_;                  // the ids of all profiles so far
+    std::set<fs::path> at_home_; // game directories that have the player's files
+    bool was_disturbed_ = false; // by a failing service or a kill, in this move
+    bool is_game_running_ = false;
+};
+
+std::uint32_t number_from(const char* variable, std::uint32_t otherwise) {
+    const char* value = std::getenv(variable);
+    return value == nullptr ? otherwise : static_cast<std::uint32_t>(std::stoul(value));
+}
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr std::uint32_t moves_a_seed = 10;
+#else
+constexpr std::uint32_t moves_a_seed = 30;
+#endif
+
+std::vector<std::uint32_t> chosen_moves() {
+    std::vector<std::uint32_t> numbers;
+    if (const char* chosen = std::getenv("DICE_MOVES")) {
+        std::istringstream text(chosen);
+        for (std::uint32_t number = 0; text >> number;) numbers.push_back(number);
+    } else {
+        for (std::uint32_t number = 1; number <= moves_a_seed; ++number) numbers.push_back(number);
+    }
+    return numbers;
+}
+
+TEST(DaysOfPlay, NoRoomSpoilsWhatAnotherHasDone) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(number_from("DICE_SECONDS", 0));
+    const std::uint32_t first = number_from("DICE_SEED", 1);
+    const std::uint32_t last = std::getenv("DICE_SEED") == nullptr ? 3 : first;
+    int moves_made = 0;
+    for (std::uint32_t seed = first; seed <= last || std::chrono::steady_clock::now() < end; ++seed) {
+        Days days(seed);
+        for (const std::uint32_t number : chosen_moves()) {
+            days.make(number);
+            ++moves_made;
+            if (testing::Test::HasFailure()) {
+                FAIL() << "DICE_SEED=" << seed << ", after these moves:\n" << days.story();
+            }
+        }
+    }
+    std::printf("%d moves\n", moves_made);
+}
+
+} // namespace

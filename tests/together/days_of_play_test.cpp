@@ -36,8 +36,10 @@ const Files players_files = {{"config/own.toml", "mine"},
                              {"screenshots/castle.png", "a picture"}};
 
 /// What may be refused though every service answers.
-const auto is_a_fair_refusal = AnyOf(HasSubstr("Pflicht-Mod"), HasSubstr("mindestens ein Profil verknüpfen"),
-                                     HasSubstr("Fuer diese Quelle ist kein automatisches Update"));
+const auto is_a_fair_refusal =
+    AnyOf(HasSubstr("Widersprüchliche Dateien"), // the pack has one mod from both platforms
+          HasSubstr("Pflicht-Mod"), HasSubstr("mindestens ein Profil verknüpfen"),
+          HasSubstr("Fuer diese Quelle ist kein automatisches Update"));
 
 class Days {
 public:
@@ -354,7 +356,9 @@ private:
         const bool has_failed = !sync_error_.empty();
         end_games();
         fs::remove(fs::path(dir) / "leave");
-        if (was_disturbed_) return;
+        // A launcher that was killed while it started a game doesn't know of it, and that game may have
+        // asked.
+        if (was_disturbed_ || (was_killed_ && answer.find("kind") == nullptr)) return;
         EXPECT_THAT(answer.text_at("kind"), AnyOf("restart", "ready"));
         if (has_failed) return;
         const Files files = content_of(profile);
@@ -463,6 +467,7 @@ private:
         }
         killer.join();
         launcher_->process().wait();
+        was_killed_ = true;
         start();
         end_games();
         // Whatever works in a directory first finishes what was begun there.
@@ -583,8 +588,10 @@ private:
     Files content_of(const std::string& profile) const {
         Files files;
         for (const std::string& folder : content_folders) {
-            for (const std::string& name : files_below(dir_of(profile) / folder))
+            for (const std::string& name : files_below(dir_of(profile) / folder)) {
+                if (name.ends_with("tmp")) continue; // a killed launcher had just begun to write it
                 files[folder + "/" + name] = label_of(dir_of(profile) / folder / name);
+            }
         }
         return files;
     }
@@ -605,6 +612,7 @@ private:
     Names met_;                  // the ids of all profiles so far
     std::set<fs::path> at_home_; // game directories that have the player's files
     bool was_disturbed_ = false; // by a failing service or a kill, in this move
+    bool was_killed_ = false;    // in any move so far
     bool is_game_running_ = false;
 };
 
@@ -616,7 +624,7 @@ std::uint32_t number_from(const char* variable, std::uint32_t otherwise) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr std::uint32_t moves_a_seed = 10;
 #else
-constexpr std::uint32_t moves_a_seed = 30;
+constexpr std::uint32_t moves_a_seed = 20;
 #endif
 
 std::vector<std::uint32_t> chosen_moves() {

@@ -30,6 +30,12 @@ ChangeJournal journal_of(const fs::path& game_dir) {
     return {game_dir / ".torvane/unfinished-change.json", game_dir};
 }
 
+/// By a launcher that was killed.
+void finish_what_was_begun(const fs::path& game_dir) {
+    finish_changes(journal_of(game_dir));
+    for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) remove_all_left_in(game_dir / folder);
+}
+
 std::optional<FileState> state_of(const fs::path& path) {
     try {
         FileState state = file_state(path);
@@ -248,7 +254,7 @@ GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids,
                      const OneAtATime::Turn&)
-    : GameFiles(base, (finish_changes(journal_of(its_game_dir)), its_game_dir), profile_ids) {}
+    : GameFiles(base, (finish_what_was_begun(its_game_dir), its_game_dir), profile_ids) {}
 
 GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });

@@ -242,6 +242,18 @@ TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
     EXPECT_EQ(entries.at("resourcepacks/new.zip").projectId, "r");
 }
 
+TEST_F(GameFilesTest, WhatAKilledLauncherHasLeftGoesAway) {
+    put("mods/a-1.jar.torvane-tmp", "a-1"); // it hadn't begun to change anything
+    put("mods/b.jar", "b-1");
+    put("mods/b.jar.torvane-old", "b-0");
+    put("mods/c.jar.torvane-old", "c-1"); // the disk knows no exchange: the new one had yet to take the place
+    put("mods/c.jar.torvane-tmp", "c-2");
+    work({Kind::player}, {});
+    EXPECT_EQ(mods(), (Names{"b.jar", "c.jar"}));
+    EXPECT_EQ(read_file(dir / "mods/b.jar"), jar("b-1"));
+    EXPECT_EQ(read_file(dir / "mods/c.jar"), jar("c-2"));
+}
+
 TEST_F(GameFilesTest, APlanThatThePlayerHasOvertakenChangesNothing) {
     put("mods/a-1.jar", "a-1");
     index("a-1.jar", "a");

@@ -96,8 +96,8 @@ TEST_F(BuiltServers, AListedServerIsJoinedWhenItsModpackIsThere) {
     EXPECT_EQ(refusal(), "Das Server-Modpack wird noch heruntergeladen");
     released = true;
     EXPECT_TRUE(eventually([&] {
-        return launcher->run("get_downloads")["activeCount"] == 0 &&
-               launcher->run("get_downloads")["pendingCount"] == 0;
+        Value downloads = launcher->run("get_downloads");
+        return downloads["activeCount"] == 0 && downloads["pendingCount"] == 0;
     }));
     const Value launched = launcher->run("launch_prepared_server_join", join);
     wait_for_game();

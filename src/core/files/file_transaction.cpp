@@ -59,8 +59,10 @@ fs::path beside(const fs::path& target, const char* ending) {
     return target.parent_path() / (sha256_hex(target.filename().native()) + ending);
 }
 
-fs::path new_beside(const fs::path& target) { return beside(target, ".torvane-tmp"); }
-fs::path old_beside(const fs::path& target) { return beside(target, ".torvane-old"); }
+constexpr const char *new_ending = ".torvane-tmp", *old_ending = ".torvane-old";
+
+fs::path new_beside(const fs::path& target) { return beside(target, new_ending); }
+fs::path old_beside(const fs::path& target) { return beside(target, old_ending); }
 
 bool is_removal(const FileChange& change) {
     return std::holds_alternative<FileChange::Removal>(change.content);
@@ -254,4 +256,20 @@ void finish_changes(const ChangeJournal& journal) {
 void remove_left_beside(const fs::path& target) {
     unlink(new_beside(target).c_str());
     unlink(old_beside(target).c_str());
+}
+
+void remove_all_left_in(const fs::path& folder) {
+    std::set<fs::path> targets;
+    std::error_code missing;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, missing)) {
+        const std::string name = entry.path().native();
+        for (const std::string_view ending : {new_ending, old_ending}) {
+            if (name.ends_with(ending)) targets.insert(name.substr(0, name.size() - ending.size()));
+        }
+    }
+    for (const fs::path& target : targets) {
+        if (!path_exists(target, Links::not_followed) && path_exists(old_beside(target), Links::not_followed))
+            rename(new_beside(target).c_str(), target.c_str());
+        remove_left_beside(target);
+    }
 }

@@ -76,3 +76,6 @@ void finish_changes(const ChangeJournal& journal);
 
 /// Removes what a killed `change_files` has left beside this target.
 void remove_left_beside(const std::filesystem::path& target);
+/// The same for all files of a folder in which nobody changes files now. Where a file had been moved away for
+/// its successor, that one takes the place.
+void remove_all_left_in(const std::filesystem::path& folder);

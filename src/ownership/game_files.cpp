@@ -67,7 +67,7 @@ public:
             bringer_.kind == Kind::undo && std::ranges::any_of(arrivals, [&](const Arrival& arrival) {
                 return name_of(arrival.path) == name_of(departure.path);
             });
-        if (!gives_place_back && files_.belongs_to_another(bringer_, departure.path)) return;
+        const bool is_named = !gives_place_back && files_.belongs_to_another(bringer_, departure.path);
         const std::string name = name_of(departure.path);
         for (const std::string& path : {name, name + std::string(disabled_ending)}) {
             std::error_code missing;
@@ -75,7 +75,11 @@ public:
             const Digests& known = departure.digests;
             const WantedDigests kinds{!known.sha1.empty(), !known.sha256.empty(), !known.sha512.empty()};
             const bool is_told = kinds.sha1 || kinds.sha256 || kinds.sha512;
-            if (!is_told || are_equal(digests_of(path, kinds), known) == true) leaving_.insert(path);
+            if (is_told && are_equal(digests_of(path, kinds), known) != true) continue;
+            // The other one may mean another file, which doesn't lie here any more.
+            if (is_named && (!is_told || files_.belongs_to_another(bringer_, path, digests_of(path))))
+                continue;
+            leaving_.insert(path);
         }
     }
 

@@ -128,8 +128,9 @@ public:
     /// The files that lie there and are other versions of its project, as far as names and the index tell.
     std::vector<std::string> other_versions_of(const Wanted& wanted, std::stop_token stop) const;
 
-    /// Whether a record of somebody else names the file.
-    bool belongs_to_another(const Bringer& bringer, const std::string& path) const;
+    /// Whether a record of somebody else names the file, and not with another content than this.
+    bool belongs_to_another(const Bringer& bringer, const std::string& path,
+                            const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
     /// Whether this file was replaced by another, which is still there.
     bool was_replaced(const std::string& path, const Digests& digests) const;

@@ -237,8 +237,9 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
     return records_.is_named_by(kind, path);
 }
 
-bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path) const {
-    return std::ranges::any_of(records_.owners_of(path), [&](const Owner& owner) {
+bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path,
+                                   const Digests& content) const {
+    return std::ranges::any_of(records_.owners_of(path, content), [&](const Owner& owner) {
         switch (bringer.kind) {
         case Kind::modpack: return owner.kind != Owner::Kind::modpack;
         case Kind::pack:

@@ -3,6 +3,7 @@
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "ownership/content_index.h"
+#include "ownership/game_files.h"
 
 #include <algorithm>
 
@@ -44,18 +45,19 @@ Records::Records(const fs::path& data_dir, const fs::path& game_dir,
     }
 }
 
-void Records::add(const std::string& path, Owner owner) {
-    std::vector<Owner>& owners = owners_[std::string(without_disabled(path))];
-    if (std::ranges::count(owners, owner) == 0) owners.push_back(std::move(owner));
+void Records::add(const std::string& path, Owner owner, const std::string& hash) {
+    claims_[std::string(without_disabled(path))].push_back({std::move(owner), published_digest(hash)});
 }
 
 void Records::read_modpacks(const fs::path& game_dir) {
     const json::Value maker = read_value(game_dir / "torvane_pack.json");
     for (const json::Value& mod : list_at(maker, "mods"))
-        add("mods/" + std::string(trim(mod.text_at("fileName"))), {Owner::Kind::modpack});
+        add("mods/" + std::string(trim(mod.text_at("fileName"))), {Owner::Kind::modpack},
+            mod.text_at("fileHash"));
     for (const json::Value& file : list_at(maker, "files")) {
         const std::string path = file.text_at("path");
-        add(trim(path).empty() ? file.text_at("fileName") : path, {Owner::Kind::modpack});
+        add(trim(path).empty() ? file.text_at("fileName") : path, {Owner::Kind::modpack},
+            file.text_at("fileHash"));
     }
     const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
     for (const json::Value& file : list_at(visited, "files")) {
@@ -80,7 +82,7 @@ void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
         if (!profile_ids.empty() && std::ranges::none_of(list_at(pack, "profileIds"), is_linked)) continue;
         const json::Value placed = read_value(game_dir / (".torvane-pack-" + id + ".json"));
         if (const json::Object* files = placed.get<json::Object>()) {
-            for (const auto& [path, hash] : *files) add(path, {Owner::Kind::pack, id});
+            for (const auto& [path, hash] : *files) add(path, {Owner::Kind::pack, id}, text_of(hash));
         }
     }
 }
@@ -89,9 +91,15 @@ bool Records::came_with_server(const std::string& path) const {
     return from_servers_.contains(std::string(without_disabled(path)));
 }
 
-std::vector<Owner> Records::owners_of(const std::string& path) const {
-    const auto found = owners_.find(std::string(without_disabled(path)));
-    return found != owners_.end() ? found->second : std::vector<Owner>();
+std::vector<Owner> Records::owners_of(const std::string& path, const Digests& content) const {
+    std::vector<Owner> owners;
+    const auto found = claims_.find(std::string(without_disabled(path)));
+    if (found == claims_.end()) return owners;
+    for (const Claim& claim : found->second) {
+        if (are_equal(claim.digests, content).value_or(true) && std::ranges::count(owners, claim.owner) == 0)
+            owners.push_back(claim.owner);
+    }
+    return owners;
 }
 
 bool Records::is_named_by(Owner::Kind kind, const std::string& path) const {

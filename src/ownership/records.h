@@ -10,6 +10,8 @@
 // is no build of the player's.
 #pragma once
 
+#include "core/crypto/running_digests.h"
+
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -32,8 +34,9 @@ public:
     Records(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
             const std::vector<std::string>& profile_ids);
 
-    /// Of the file at this path in the game directory, whether it is switched on or off.
-    std::vector<Owner> owners_of(const std::string& path) const;
+    /// Of the file at this path in the game directory, whether it is switched on or off. Who has recorded
+    /// another content than this is left out.
+    std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
     /// Whether a server or a friend's world has brought it.
     bool came_with_server(const std::string& path) const;
@@ -41,12 +44,16 @@ public:
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
 private:
-    void add(const std::string& path, Owner owner);
+    void add(const std::string& path, Owner owner, const std::string& hash = {});
     void read_modpacks(const std::filesystem::path& game_dir);
     void read_packs(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
                     const std::vector<std::string>& profile_ids);
 
-    std::map<std::string, std::vector<Owner>> owners_; // by path, without ".disabled"
+    struct Claim {
+        Owner owner;
+        Digests digests; // as far as the record tells what it has placed
+    };
+    std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
     std::set<std::string> from_servers_;
     std::vector<std::string> pack_ids_; // in the order of the player's list
 };

@@ -225,6 +225,23 @@ TEST_F(GameFilesTest, OnlyWhoseItIsTakesAFileAway) {
     EXPECT_EQ(mods(), (Names{"changed.jar", "shared.jar"}));
 }
 
+TEST_F(GameFilesTest, ARecordThatTellsAnotherContentHoldsNothingBack) {
+    put("mods/a.jar", "a-2");
+    const auto take_away = [&] {
+        work({Kind::undo, "first"}, {}, {{"mods/a.jar", {.sha256 = digests_of(jar("a-2")).sha256}}});
+        return mods();
+    };
+    const auto record_hash = [&](const std::string& hash) {
+        put_file(dir / "torvane_pack.json", R"({"mods":[{"fileName":"a.jar","fileHash":")" + hash + "\"}]}");
+    };
+    record_hash(digests_of(jar("a-2")).sha1);
+    EXPECT_EQ(take_away(), Names{"a.jar"});
+    record_hash("");
+    EXPECT_EQ(take_away(), Names{"a.jar"}) << "it may be this one";
+    record_hash(digests_of(jar("a-1")).sha1);
+    EXPECT_EQ(take_away(), Names());
+}
+
 TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
     put("mods/a-1.jar", "a-1");
     index("a-1.jar", "another platform's id");

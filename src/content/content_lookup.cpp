@@ -30,6 +30,9 @@ namespace {
 /// Half of what the request guard admits for one host, so that the user's search gets through meanwhile.
 constexpr std::size_t lookups_at_once = 16;
 
+/// For whoever only wants to know what else there is of a project before he places something.
+constexpr std::chrono::seconds longest_wait(15);
+
 std::size_t readings_at_once() { return std::max(std::thread::hardware_concurrency(), 1u); }
 
 /// Asks for each of the map's keys, side by side. What can't be had stays none.
@@ -85,6 +88,16 @@ void relocate_misfiled_content(const fs::path& game_dir, ProfileContentItem& ite
 /// Only mods are made for a loader.
 GameFilter filter_for(const ProfileContentItem& item, const GameFilter& game) {
     return {game.game_version, item.contentType == "mod" ? game.loader : ""};
+}
+
+/// Of a file directly in one of the folders for content.
+ProfileContentItem item_at(const fs::path& path) {
+    const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
+    ProfileContentItem item;
+    item.filename = path.filename();
+    item.folder = type.folder;
+    item.contentType = type.name;
+    return item;
 }
 
 ModUpdateInfo without_update(const ProfileContentItem& item) {
@@ -165,12 +178,42 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
-    constexpr std::chrono::seconds longest_wait(15);
     const auto asked = run_apart(base_.tasks, [this, game_dir](std::stop_token quitting) {
         ask_about_unknown_files(game_dir, quitting);
         return true;
     });
     pass_over_errors([&] { asked->wait(stop, longest_wait); });
+}
+
+void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop) {
+    std::vector<ownership::Arrival*> unknown;
+    std::vector<std::pair<fs::path, fs::path>> files; // their paths, and where they lie until they come there
+    for (ownership::Arrival& arrival : arrivals) {
+        const auto* fetched = std::get_if<FileChange::MoveOf>(&arrival.content);
+        if (!fetched || arrival.origin || ownership::project_folder(arrival.path).empty()) continue;
+        base_.digests.remember(fetched->source, arrival.digests);
+        unknown.push_back(&arrival);
+        files.emplace_back(arrival.path, fetched->source);
+    }
+    if (unknown.empty()) return;
+    const auto asked = run_apart(base_.tasks, [this, files](std::stop_token quitting) {
+        std::deque<ProfileContentItem> items;
+        std::deque<Candidate> held;
+        Candidates candidates;
+        for (const auto& [path, file] : files)
+            candidates.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), file}));
+        ask_once(candidates, quitting);
+        std::vector<std::optional<ContentIndexEntry>> origins;
+        for (Candidate& candidate : held) {
+            if (candidate.origin) candidate.origin->contentType = candidate.item.contentType;
+            origins.push_back(std::move(candidate.origin));
+        }
+        return origins;
+    });
+    pass_over_errors([&] {
+        const auto origins = asked->wait(stop, longest_wait);
+        for (std::size_t i = 0; origins && i < unknown.size(); ++i) unknown[i]->origin = (*origins)[i];
+    });
 }
 
 void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_token stop) {
@@ -180,18 +223,19 @@ void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_
     for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
         const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
         if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
-        ProfileContentItem& item = items.emplace_back();
-        item.filename = path.filename();
-        item.folder = type.folder;
-        item.contentType = type.name;
-        unknown.push_back(&held.emplace_back(Candidate{item, game_dir / path}));
+        unknown.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
     }
+    record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
+}
+
+/// Gives those that were asked about: all but what no platform knew the last time.
+ContentLookup::Candidates ContentLookup::ask_once(Candidates unknown, std::stop_token stop) {
     unknown = with_digests(unknown, stop);
     {
         const std::lock_guard lock(mutex_);
         std::erase_if(unknown, [&](const Candidate* file) { return nobodys_.contains(file->file.sha512); });
     }
-    if (unknown.empty()) return;
+    if (unknown.empty()) return unknown;
     try {
         identify_on_modrinth(unknown, Projects::together, stop);
         identify_on_curseforge(unknown, Projects::together, stop);
@@ -202,7 +246,7 @@ void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_
     } catch (const Error&) {
         // A jar still tells its mod, and the next time a platform may, too.
     }
-    record_identified(game_dir, unknown, Misfiled::stays);
+    return unknown;
 }
 
 void ContentLookup::identify_on_modrinth(const Candidates& candidates, Projects how,

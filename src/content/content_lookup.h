@@ -9,6 +9,10 @@
 
 #include <set>
 
+namespace ownership {
+struct Arrival;
+}
+
 namespace content {
 
 class InstalledContent;
@@ -36,6 +40,8 @@ public:
     /// may be of the same project. They are looked up together, switched on or off, and recorded. A platform
     /// that doesn't tell fails nothing and costs 15 seconds at most, and what none knows is asked for once.
     void identify_files(const std::filesystem::path& game_dir, std::stop_token stop);
+    /// The same for what is about to come: fetched or unpacked files whose origin isn't known get it.
+    void find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop);
 
     /// For each file, or each of those named: whether its platform offers another version for the profile's
     /// game. What it recognises on the way is recorded. A platform that doesn't tell fails it: "no update"
@@ -49,10 +55,11 @@ public:
                                                 std::stop_token stop) const;
 
 private:
-    void ask_about_unknown_files(const std::filesystem::path& game_dir, std::stop_token stop);
-
     struct Candidate;
     using Candidates = std::vector<Candidate*>;
+
+    void ask_about_unknown_files(const std::filesystem::path& game_dir, std::stop_token stop);
+    Candidates ask_once(Candidates unknown, std::stop_token stop);
 
     Candidates with_digests(Candidates candidates, std::stop_token stop);
     std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(const Candidates& candidates,

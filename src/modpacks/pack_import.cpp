@@ -155,11 +155,20 @@ private:
     void place_overrides(const PackPlacement& placement, std::stop_token stop) {
         for (const std::string& folder : pack_.override_folders())
             pass_over_errors([&] { create_folders(work_.game_dir / folder); });
+        std::vector<ownership::Arrival> overrides;
         for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
             try {
+                overrides.push_back(placement.unpacked_override(index));
+            } catch (const Error& error) {
+                failures_.insert(error.what());
+            }
+        }
+        context_.content.lookup.find_origins(overrides, stop);
+        for (ownership::Arrival& arrival : overrides) {
+            try {
                 if (stop.stop_requested()) throw Stopped();
-                const std::string& target = *placement.overrides()[index].target;
-                bring(target, placement.unpacked_override(index), stop);
+                const std::string target = arrival.path;
+                bring(target, std::move(arrival), stop);
                 managed_.insert(target);
                 ++result_.overridesCopied;
             } catch (const Error& error) {

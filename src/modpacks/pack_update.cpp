@@ -51,7 +51,9 @@ public:
         source_.projectId = release.project_id;
         source_.versionId = release.id;
         source_.versionDate = release.date;
-        replace_files(arrivals(placement), stop);
+        std::vector<ownership::Arrival> files_to_come = arrivals(placement);
+        context_.content.lookup.find_origins(files_to_come, stop);
+        replace_files(std::move(files_to_come), stop);
         progress_.done();
         return {work_.profile.id, work_.profile.name, 0, written_, static_cast<std::uint32_t>(kept_.size()),
                 failures_};

@@ -85,6 +85,24 @@ TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
               "minemineplayed");
 }
 
+TEST_F(PackUpdateTest, AResourcePackWhoseProjectOnlyItsContentTellsReplacesTheUsers) {
+    for (const std::string project : {"paint", "glow"}) {
+        modrinth.add_project(project, project, "resourcepack");
+        for (const std::string version : {"-1", "-2"})
+            modrinth.add_version({.id = project + version,
+                                  .project = project,
+                                  .filename = project + version + ".zip",
+                                  .bytes = jar_of(project + version)});
+    }
+    install_mrpack(mrpack({}));
+    put_file(dir / "resourcepacks/paint-1.zip", jar_of("paint-1"));
+    put_file(dir / "resourcepacks/glow-1.zip", jar_of("glow-1"));
+    publish_mrpack("V2", mrpack({listed("resourcepacks/glow-2.zip", jar_of("glow-2"))},
+                                {{"overrides/resourcepacks/paint-2.zip", jar_of("paint-2")}}));
+    update();
+    EXPECT_EQ(files_below(dir / "resourcepacks"), (Names{"glow-2.zip", "paint-2.zip"}));
+}
+
 TEST_F(PackUpdateTest, AnUpdateThatMissesAFileChangesNothing) {
     install_mrpack(mrpack({listed("mods/a1.jar", "a1")}, {{"overrides/o", "1"}}));
     const std::string before = read_file(dir / "modpack_source.json");

@@ -251,7 +251,21 @@ private:
             now, [&](const std::string& backup) { return std::ranges::count(earlier, backup) == 0; });
         if (!is_applied || fresh == now.end() || dice_.one_in(2)) return;
         if (!ask("restore_prepared_backup", {{"packId", pack_}, {"backupId", *fresh}})) return;
-        for (const auto& [profile, files] : before) EXPECT_EQ(content_of(profile), files) << "taken back";
+        for (const auto& [profile, files] : before) {
+            Files now_there = content_of(profile);
+            // What the player had deleted of his modpack's files is the modpack's now that it is back.
+            std::erase_if(now_there, [&, &had = files](const auto& file) {
+                return !had.contains(file.first) && is_named_by_modpack(profile, file.first);
+            });
+            EXPECT_EQ(now_there, files) << "taken back";
+        }
+    }
+    bool is_named_by_modpack(const std::string& profile, const std::string& path) const {
+        const std::string name = "\"" + path.substr(path.find('/') + 1) + "\"";
+        const auto names = [&](const char* record, const std::string& text) {
+            return read_file_if_present(dir_of(profile) / record).value_or("").find(text) != text.npos;
+        };
+        return names("torvane_pack.json", name) || names("modpack_source.json", "\"" + path + "\"");
     }
 
     /// A refusal names the newer application that has to be undone first.

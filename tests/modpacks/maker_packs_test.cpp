@@ -168,6 +168,7 @@ TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
     put_file(dir / "mods/c.jar", jar_of("7"));
     for_profile("get_installed_mods");
     put_file(dir / "mods/own.jar", jar_of("own"));
+    put_file(dir / "mods/._own.jar", "a Mac's notes on it, which no loader reads");
     EXPECT_EQ(launch(), "");
 
     const Names whole = mods();

@@ -253,8 +253,7 @@ bool ContentInstallation::fetch_mod_again(const Profiles::AtWork& work, const st
         offer = offer_named(known->second, {}, stop); // made for another game, and it ran all the same
     if (!offer) return false;
     offer->entry = known->second;
-    fetch_again(base_, profiles_.store, work, *offer, stop);
-    return true;
+    return fetch_again(base_, profiles_.store, work, *offer, stop);
 }
 
 /// The newest of the project's files that has this name.

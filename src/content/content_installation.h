@@ -55,8 +55,9 @@ public:
                                  const std::string& type, const std::string& profile_id,
                                  std::stop_token stop);
 
-    /// Fetches a file in "mods" once more under its name, if the index knows its project and its platform
-    /// still has it. False when not. For whoever has the directory's turn.
+    /// Fetches a damaged file in "mods" once more under its name, if the index knows its project, its
+    /// platform still has it and no other version of it lies there. False when not. For whoever has the
+    /// directory's turn.
     bool fetch_mod_again(const Profiles::AtWork& work, const std::string& filename,
                          std::stop_token stop) const;
 

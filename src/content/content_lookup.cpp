@@ -236,15 +236,21 @@ ContentLookup::Candidates ContentLookup::ask_once(Candidates unknown, std::stop_
         std::erase_if(unknown, [&](const Candidate* file) { return nobodys_.contains(file->file.sha512); });
     }
     if (unknown.empty()) return unknown;
-    try {
+    // What one platform doesn't answer, the other may tell, and a jar its mod.
+    int answers = 0;
+    pass_over_errors([&] {
         identify_on_modrinth(unknown, Projects::together, stop);
+        ++answers;
+    });
+    pass_over_errors([&] {
         identify_on_curseforge(unknown, Projects::together, stop);
+        ++answers;
+    });
+    if (answers == 2) {
         const std::lock_guard lock(mutex_);
         for (const Candidate* file : unknown) {
             if (!file->origin) nobodys_.insert(file->file.sha512);
         }
-    } catch (const Error&) {
-        // A jar still tells its mod, and the next time a platform may, too.
     }
     return unknown;
 }

@@ -33,14 +33,6 @@ ownership::Arrival fetch(const Offer& offer, const FolderInMaking& folder, std::
     return arrival;
 }
 
-/// Gives the file's path in the directory.
-std::string put_in_place(ownership::GameFiles& files, Kind bringer, const ownership::Arrival& arrival,
-                         std::stop_token stop) {
-    ownership::Change change = files.plan({bringer}, {arrival}, {}, stop);
-    ownership::carry_out({&change}, stop);
-    return change.paths.front();
-}
-
 } // namespace
 
 Receiver::Receiver(Foundation& base, Profiles& profiles, ContentLookup& lookup, const std::string& profile_id)
@@ -64,7 +56,9 @@ Placed Receiver::place(const Offer& offer, std::stop_token stop, const Check& ch
         auto [game_dir, turn] = take_turn(stop);
         if (check) check(game_dir);
         ownership::GameFiles files(base_, game_dir, profiles_.playing_in(game_dir), turn);
-        const fs::path path = game_dir / put_in_place(files, Kind::player, arrival, stop);
+        ownership::Change change = files.plan({Kind::player}, {arrival}, {}, stop);
+        ownership::carry_out({&change}, stop);
+        const fs::path path = game_dir / change.paths.front();
         return {game_dir, path, file_state(path).size, std::move(turn)};
     } catch (const std::runtime_error&) {
         if (!is_deleted()) throw;
@@ -108,12 +102,19 @@ std::pair<fs::path, OneAtATime::Turn> Receiver::take_turn(std::stop_token stop) 
     return {std::move(work.game_dir), std::move(work.turn)};
 }
 
-void fetch_again(Foundation& base, Profiles& profiles, const Profiles::AtWork& work, const Offer& offer,
+bool fetch_again(Foundation& base, Profiles& profiles, const Profiles::AtWork& work, const Offer& offer,
                  std::stop_token stop) {
     const FolderInMaking fetched(work.game_dir / ".torvane");
     const ownership::Arrival arrival = fetch(offer, fetched, stop);
+    const ownership::Departure damaged{arrival.path,
+                                       base.digests.of(work.game_dir / arrival.path, all_digests, stop)};
     ownership::GameFiles files(base, work.game_dir, profiles.playing_in(work.game_dir), work.turn);
-    put_in_place(files, Kind::server, arrival, stop); // whoever has brought it, it comes back
+    // It comes back as by an undo, which takes no other version's place: the player may have fetched one
+    // since.
+    ownership::Change change = files.plan({Kind::undo}, {arrival}, {damaged}, stop);
+    if (change.fates.front() == ownership::Fate::place_taken) return false;
+    ownership::carry_out({&change}, stop);
+    return true;
 }
 
 void refuse_other_folder(const std::string& old, const ContentType& old_type, const std::string& filename,

@@ -56,8 +56,9 @@ private:
     ContentLookup& lookup_;
 };
 
-/// Fetches a file once more that lies damaged in this place. For whoever has the directory's turn.
-void fetch_again(Foundation& base, Profiles& profiles, const Profiles::AtWork& work, const Offer& offer,
+/// Fetches a file once more that lies damaged in this place. False when another version of its project lies
+/// there, too: then it stays as it is. For whoever has the directory's turn.
+bool fetch_again(Foundation& base, Profiles& profiles, const Profiles::AtWork& work, const Offer& offer,
                  std::stop_token stop);
 
 /// Throws unless the folder of `old` would list a file of this name and type: it would only take the other's

@@ -1,6 +1,10 @@
 #include "launch/content_before_launch.h"
 
+#include "core/files/folders.h"
 #include "versions/download_progress.h"
+
+#include <algorithm>
+#include <set>
 
 std::optional<ContentBeforeLaunch::Questions> ContentBeforeLaunch::ask(const Profile& profile) {
     if (profile.loader == ModLoader::vanilla) return std::nullopt;
@@ -13,18 +17,35 @@ std::optional<ContentBeforeLaunch::Questions> ContentBeforeLaunch::ask(const Pro
 
 void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop_token stop) {
     const Profile& profile = questions.profile;
+    const std::filesystem::path mods = modpacks_.profiles.resolve_profile_game_dir(profile) / "mods";
+    const auto names_of_mods = [&] {
+        std::set<std::string> names;
+        for (const FolderEntry& entry : list_folder(mods)) names.insert(entry.name);
+        return names;
+    };
+    const auto sync_mandatory_mods = [&] {
+        content_.mandatory_mods.apply(profile.id, *questions.mandatory_mods->wait(stop), stop);
+    };
 
     emit_download_init(base_.events, "Pflicht-Mods werden synchronisiert…", 1);
     // The game starts without them, too.
-    pass_over_errors(
-        [&] { content_.mandatory_mods.apply(profile.id, *questions.mandatory_mods->wait(stop), stop); });
+    std::set<std::string> names;
+    pass_over_errors([&] {
+        sync_mandatory_mods();
+        names = names_of_mods();
+    });
 
     packs::apply_prepared_packs_on_launch(packs_, profile.id, questions.packs, stop);
 
     const Profile repaired = modpacks::check_before_launch(modpacks_, profile.id, questions.modpack, stop);
-    // The pack has moved to another game version or loader, which has other mandatory mods.
-    if (content::GameFilter::of(repaired) != content::GameFilter::of(profile))
-        pass_over_errors([&] { content_.mandatory_mods.sync_mandatory_mods(repaired, stop); });
+    pass_over_errors([&] {
+        // The pack has moved to another game version or loader, which has other mandatory mods.
+        if (content::GameFilter::of(repaired) != content::GameFilter::of(profile))
+            content_.mandatory_mods.sync_mandatory_mods(repaired, stop);
+        // A pack has taken a mod away, which may have stood for a mandatory one.
+        else if (!std::ranges::includes(names_of_mods(), names))
+            sync_mandatory_mods();
+    });
 
     emit_download_init(base_.events, "Minecraft wird vorbereitet…", 13);
 }

@@ -21,6 +21,8 @@ GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePrepara
       environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
+    // Without the turn: other work on the profile needn't wait for a hook that takes its time.
+    watch_.wait_for_post_exit_hook(profiles_.resolve_profile_game_dir(request.profile), stop);
     const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
     // An update that had the turn before may have given it another game version.
     const Profile& profile = request.profile = work.profile;
@@ -30,7 +32,6 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
-    watch_.wait_for_post_exit_hook(game_dir, stop);
     run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
     emotes_.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);

@@ -51,9 +51,12 @@ public:
     /// since. Before the first command, so that nobody touches a world that is being played.
     void follow_left_games();
 
-    /// A launch waits here until nothing of the last game's post-exit hook runs any more in its directory:
-    /// the hook may be saving the worlds. Throws Stopped.
+    /// A launch waits here until the last game's post-exit hook has ended in its directory: the hook may be
+    /// saving the worlds. Throws Stopped, and an error when the player has ended the hook.
     void wait_for_post_exit_hook(const std::filesystem::path& game_dir, std::stop_token stop);
+    /// Ends a hook that may hang, and the launch that waits for it: the player decides whether to play
+    /// without what it would have done. False when no launch waits for one.
+    bool end_awaited_hook(const std::filesystem::path& game_dir, std::stop_token stop);
 
     /// Until all games that this launcher has started have ended, with all that is done afterwards. Throws
     /// Stopped.
@@ -72,7 +75,10 @@ private:
     };
     struct RunningHook {
         std::filesystem::path game_dir;
-        Ending ending;
+        std::string process = {}; // its identity, once it runs
+        bool is_awaited = false;  // by a launch
+        bool was_ended = false;   // by the player
+        Outcome<bool> ending = {};
     };
     struct End {
         std::optional<std::int32_t> exit_code = {};
@@ -91,9 +97,10 @@ private:
     void watch_game_process(const StartedGame& game, const std::vector<Ending>& outputs,
                             std::stop_token stop);
     End wait_for_end(const StartedGame& game, std::stop_token stop);
-    std::shared_ptr<void> announce_post_exit_hook(const StartedGame& game);
-    void run_post_exit_hook(const StartedGame& game, std::stop_token stop);
-    void finish(const StartedGame& game, const End& end, std::shared_ptr<void> hook, std::stop_token stop);
+    std::shared_ptr<RunningHook> announce_post_exit_hook(const StartedGame& game);
+    void run_post_exit_hook(const StartedGame& game, RunningHook& running, std::stop_token stop);
+    void finish(const StartedGame& game, const End& end, std::shared_ptr<RunningHook> hook,
+                std::stop_token stop);
     void update_presence_after_exit(std::stop_token stop);
     void tell(const StartedGame& game, const std::string& status, const std::string& message,
               std::optional<std::int32_t> exit_code = {});
@@ -107,5 +114,5 @@ private:
 
     std::mutex mutex_; // guards what follows
     std::vector<Watch> watches_;
-    std::vector<RunningHook> hooks_;
+    std::vector<std::shared_ptr<RunningHook>> hooks_;
 };

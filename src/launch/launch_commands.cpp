@@ -8,8 +8,8 @@ std::function<void(json::Object& arguments)> name_selected_profile(Profiles& pro
     };
 }
 
-void add_launch_commands(Commands& commands, LaunchPreparation& preparation, RunningGames& running,
-                         Profiles& profiles) {
+void add_launch_commands(Commands& commands, LaunchPreparation& preparation, GameWatch& watch,
+                         RunningGames& running, Profiles& profiles) {
     using Text = std::string;
     using ProfileId = std::optional<std::string>;
 
@@ -34,7 +34,10 @@ void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Run
         return running.kill_game_process(pid, stop);
     });
     commands.add("kill_profile_instance", {"profileId"}, [&](std::stop_token stop, Text profile_id) {
-        const std::optional<GameInstance> game = running.find_running_instance(profile_id);
-        return game && running.kill_game_process(game->pid, stop);
+        if (const std::optional<GameInstance> game = running.find_running_instance(profile_id))
+            return running.kill_game_process(game->pid, stop);
+        const ProfileStore store = profiles.load_profile_store();
+        const Profile* profile = store.find(profile_id);
+        return profile && watch.end_awaited_hook(profiles.resolve_profile_game_dir(*profile), stop);
     });
 }

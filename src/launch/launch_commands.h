@@ -5,8 +5,8 @@
 #include "launch/launch_preparation.h"
 #include "profiles/running_games.h"
 
-void add_launch_commands(Commands& commands, LaunchPreparation& preparation, RunningGames& running,
-                         Profiles& profiles);
+void add_launch_commands(Commands& commands, LaunchPreparation& preparation, GameWatch& watch,
+                         RunningGames& running, Profiles& profiles);
 
 /// For Command::complete_arguments: "profileId" is the profile that is selected when the call comes,
 /// whichever the next call selects.

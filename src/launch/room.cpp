@@ -13,5 +13,5 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
       preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
                   accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
                   std::move(finish_work), content_before_launch, game, base.tasks, base.events) {
-    add_launch_commands(base.commands, preparation, profiles.games, profiles.store);
+    add_launch_commands(base.commands, preparation, watch, profiles.games, profiles.store);
 }

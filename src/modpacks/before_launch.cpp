@@ -102,7 +102,10 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
                             std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     const ownership::GameFiles game = game_files_of(context, work);
-    const ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
+    ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
+    // These two pass over hidden files, such as a Mac's "._mod.jar", and the player may not even see them.
+    if (work.profile.loader == ModLoader::fabric || work.profile.loader == ModLoader::quilt)
+        std::erase_if(mods.broken, [](const std::string& name) { return name.starts_with('.'); });
     const bool is_repaired = repair_pack(context, work, game, mods, std::move(question), stop);
     replace_broken_mods(context, work, mods.broken, stop);
     return is_repaired ? context.profiles.find_profile(profile_id) : work.profile;

@@ -60,14 +60,21 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     ownership::carry_out({&change}, {});
 }
 
-/// Whether a mod, resource pack or shader pack has to come.
-bool lacks_content(const fs::path& game_dir, const ModPlan& plan, const TorvaneModpackDetail& detail) {
-    std::set<std::string> paths = content_among_files(detail.files);
+/// Whether a mod, resource pack or shader pack may have to come: it is missing, or a file of its name is
+/// there that neither the pack nor the index knows.
+bool may_lack_content(const ownership::GameFiles& game, const ModPlan& plan,
+                      const TorvaneModpackDetail& detail) {
+    std::set<std::string> paths = content_among_files(detail.files), unknown;
     for (const content::TorvaneModpackMod& mod : plan.mods)
         paths.insert("mods/" + modpack_file_name(mod.fileName).value_or(""));
+    for (const std::string& path : game.unknown_files()) {
+        if (!game.is_named_by(ownership::Owner::Kind::modpack, path))
+            unknown.emplace(ownership::without_disabled(path));
+    }
     return std::ranges::any_of(paths, [&](const std::string& path) {
-        return !path_exists(game_dir / path, Links::not_followed) &&
-               !path_exists(disabled_variant_path(game_dir / path), Links::not_followed);
+        return unknown.contains(path) ||
+               (!path_exists(game.game_dir / path, Links::not_followed) &&
+                !path_exists(disabled_variant_path(game.game_dir / path), Links::not_followed));
     });
 }
 
@@ -92,7 +99,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     progress.total = plan.mods.size() + detail.files.size();
 
     // What the index doesn't know may be of the same project as what comes.
-    if (lacks_content(work.game_dir, plan, detail))
+    if (may_lack_content(game_files_of(context, work), plan, detail))
         context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);

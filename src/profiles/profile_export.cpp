@@ -31,12 +31,6 @@ bool is_file(const fs::path& path) {
     return fs::is_regular_file(path, missing);
 }
 
-/// On some disks two spellings of a path lead to one file.
-bool is_same_file(const fs::path& left, const fs::path& right) {
-    std::error_code missing;
-    return fs::equivalent(left, right, missing);
-}
-
 /// Mods, settings, and the folders that the user wants with them.
 Selection select_usual_files(const fs::path& game_dir, const ExportOptions& options) {
     Selection selection;
@@ -115,7 +109,8 @@ Selection select_picked_files(const Profiles& profiles, const fs::path& game_dir
 /// An archive can't hold itself.
 void ensure_output_not_selected(const Selection& selection, const fs::path& output) {
     bool selected = false;
-    for (const Exported& file : selection.files) selected |= is_same_file(file.source, output);
+    std::error_code missing;
+    for (const Exported& file : selection.files) selected |= fs::equivalent(file.source, output, missing);
     const fs::path target = resolve_links(output);
     for (const Exported& folder : selection.folders)
         selected |= lies_in(target, resolve_links(folder.source));

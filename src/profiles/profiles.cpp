@@ -50,6 +50,17 @@ void follow_settings(Profile& profile, const LauncherSettings& settings) {
     }
 }
 
+/// For one that can't be read the first of the others stands in. The file keeps the user's choice.
+ProfileStore with_playable_selection(ProfileStore store) {
+    const bool is_unread = std::ranges::any_of(store.unread_profiles, [&](const UnreadEntry& unread) {
+        return unread.content.text_at("id") == store.selected_profile_id;
+    });
+    if (!is_unread) return store;
+    store.selected_profile_id.reset();
+    if (!store.profiles.empty()) store.selected_profile_id = store.profiles.front().id;
+    return store;
+}
+
 } // namespace
 
 const Profile* ProfileStore::find(std::string_view id) const {
@@ -72,7 +83,7 @@ ProfileStore Profiles::load_profile_store() {
     // Mostly there is nothing to repair. Then no reader waits for a writer: the file is replaced in one step.
     std::optional<ProfileStore> whole = read_json_if_whole<ProfileStore>(file().file());
     if (whole && whole->schema_version >= current_schema && whole->selected_profile_id)
-        return std::move(*whole);
+        return with_playable_selection(std::move(*whole));
     ProfileStore loaded;
     change([&](ProfileStore& store) {
         if (!store.selected_profile_id && !store.profiles.empty()) {
@@ -80,7 +91,7 @@ ProfileStore Profiles::load_profile_store() {
         }
         loaded = store;
     });
-    return loaded;
+    return with_playable_selection(std::move(loaded));
 }
 
 void Profiles::change(const std::function<void(ProfileStore&)>& body) {

@@ -21,8 +21,9 @@ public:
     Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock, DiagnosticLog& log,
              const RunningGames& games);
 
-    /// All profiles that can be read, and the selected one's id: the first profile is selected when none is.
-    /// A missing store is made, with one profile called "Standard"; a damaged one is set aside first.
+    /// All profiles that can be read, and the selected one's id: the first profile is selected when none is
+    /// that can be read. A missing store is made, with one profile called "Standard"; a damaged one is set
+    /// aside first.
     ProfileStore load_profile_store();
 
     /// Reads, changes and writes the store without another writer in between.

@@ -140,6 +140,11 @@ TEST_F(InstalledContentTest, BeforeSomethingComesAllUnknownFilesAreAskedForToget
     modrinth.add_version({.id = "new", .project = "n", .filename = "new.jar"});
     lookup.identify_files(dir, {});
     EXPECT_EQ(indexed_in(dir).size(), 6u) << "what wasn't answered is asked again";
+
+    internet.break_down(PretendedModrinth::api, 500);
+    place_curseforge({.id = 3, .project = 9, .filename = "e.jar"});
+    lookup.identify_files(dir, {});
+    EXPECT_EQ(indexed_in(dir).size(), 7u) << "one platform tells when the other fails";
 }
 
 TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesNothing) {

@@ -114,3 +114,43 @@ TEST_F(LeftGamesTest, ALaunchWaitsForTheHookOfTheLastGame) {
         fs::remove(dir / "order");
     }
 }
+
+TEST_F(LeftGamesTest, AHookThatHangsCanBeEndedByThePlayer) {
+    set_hooks("echo before >> order", "touch hook-runs; trap 'rm hook-runs; exit' TERM; "
+                                      "while [ -e hook-runs ]; do sleep 0.01; done");
+    std::stop_source quitting;
+    const auto begin_launch = [&] {
+        forget_events();
+        std::future<json::Value> launch = std::async(
+            std::launch::async, [&] { return call("launch_game", player("anna"), quitting.get_token()); });
+        EXPECT_TRUE(eventually([&] {
+            const std::vector<json::Value> told = heard("download-progress");
+            return !told.empty() && told.back().text_at("file") == "Post-Exit-Hook läuft noch…";
+        }));
+        return launch;
+    };
+    const auto end_game = [&] { return call("kill_profile_instance", {{"profileId", id}}); };
+
+    put_file(dir / "end", "0");
+    run("launch_game", player("anna"));
+    ASSERT_TRUE(comes("hook-runs"));
+    EXPECT_EQ(end_game(), false) << "a second click on a game that has ended leaves its hook alone";
+
+    std::future<json::Value> launch = begin_launch();
+    quitting.request_stop();
+    launch.wait();
+    quit();
+    quitting = {};
+    EXPECT_TRUE(fs::exists(dir / "hook-runs"));
+
+    launch = begin_launch();
+    EXPECT_EQ(launcher().rooms().profiles.store.take_turn(id, {}).profile.id, id) << "no work waits for it";
+    EXPECT_EQ(end_game(), true);
+    EXPECT_EQ(launch.get(), "Start abgebrochen: Der Post-Exit-Hook wurde beendet.");
+    EXPECT_FALSE(fs::exists(dir / "hook-runs"));
+    run("launch_game", player("anna"));
+    EXPECT_EQ(read_file(dir / "order"), "before\nbefore\n");
+    ASSERT_TRUE(comes("hook-runs"));
+    fs::remove(dir / "hook-runs");
+    launcher().wait_for_work();
+}

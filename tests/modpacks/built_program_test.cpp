@@ -209,6 +209,17 @@ TEST_F(BuiltModpacksTest, APackThatMovesToAnotherLoaderBeforeALaunchGetsThatOnes
     EXPECT_NE(read_file(dir / "logs/latest.log").find("loader: quilt"), std::string::npos);
 }
 
+TEST_F(BuiltModpacksTest, AMandatoryModThatAPackTakesAwayBeforeALaunchIsThereInTheGame) {
+    const Object player = ready_to_play();
+    site.set_modpack("p", {linked_mod("core", "core.jar")});
+    launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
+    profiles();
+    site.set_mandatory_mods({site.mandatory_file("core.jar", read_file(dir / "mods/core.jar"))});
+    site.set_modpack("p", {}, {}, {{"version", "2"}});
+    play(player);
+    EXPECT_EQ(files_below(dir / "mods"), Names{"core.jar"});
+}
+
 TEST_F(BuiltModpacksTest, ImportsAModrinthPack) {
     const std::string file =
         on_disk(mrpack({listed("mods/a.jar", "a"), listed("mods/b.jar", "b", "optional"),

@@ -168,6 +168,7 @@ TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
     put_file(dir / "mods/c.jar", jar_of("7"));
     for_profile("get_installed_mods");
     put_file(dir / "mods/own.jar", jar_of("own"));
+    put_file(dir / "mods/._own.jar", "a Mac's notes on it, which no loader reads");
     EXPECT_EQ(launch(), "");
 
     const Names whole = mods();
@@ -185,6 +186,34 @@ TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
     internet.unplug();
     EXPECT_THAT(launch(), testing::HasSubstr("(beschädigt: a.jar, m1.jar)"));
     EXPECT_EQ(mods(), whole);
+}
+
+TEST_F(MakerPackTest, ABrokenModTakesNoOtherVersionsPlace) {
+    site.set_modpack("p", {});
+    install();
+    const auto mod = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"m"})"}, {"version", version}});
+    };
+    for (const char* version : {"m1", "m2"}) {
+        modrinth.add_version({.id = version,
+                              .project = "m",
+                              .filename = std::string(version) + ".jar",
+                              .bytes = mod(version)});
+    }
+    put_file(dir / "mods/m1.jar", mod("m1"));
+    for_profile("get_installed_mods");
+    put_file(dir / "mods/m1.jar", "");
+
+    // The player has fetched another version himself, and no list has seen it; then one has.
+    put_file(dir / "mods/m2.jar", mod("m2"));
+    for (const bool is_known : {false, true}) {
+        if (is_known) for_profile("get_installed_mods");
+        EXPECT_THAT(
+            error_of([&] { modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {}); }),
+            testing::HasSubstr("m1.jar"));
+        EXPECT_EQ(mods(), (Names{"m1.jar", "m2.jar"}));
+        EXPECT_EQ(read_file(dir / "mods/m2.jar"), mod("m2"));
+    }
 }
 
 TEST_F(MakerPackTest, NamesEachModThatFails) {

@@ -94,6 +94,13 @@ TEST_P(OneFileEachTest, WhoeverBringsAnotherVersion) {
     EXPECT_THAT(update_to({}), ElementsAre("b-1.jar", "c-own.jar.disabled", "d.jar"));
 }
 
+TEST_P(OneFileEachTest, APlatformsFileOfTheSameNameIsNoBuildOfThePlayers) {
+    install({"b-1.jar"});
+    modrinth.add_version({.id = "A", .project = "a", .filename = "a-1.jar", .bytes = jar("a-1 for others")});
+    put_file(dir / "mods/a-1.jar", jar("a-1 for others"));
+    EXPECT_THAT(update_to({"a-1.jar", "b-1.jar"}), ElementsAre("a-1.jar", "b-1.jar"));
+}
+
 INSTANTIATE_TEST_SUITE_P(EachKind, OneFileEachTest, testing::Values("torvane", "modrinth", "curseforge"),
                          [](const auto& kind) { return std::string(kind.param); });
 

@@ -102,6 +102,7 @@ TEST_F(ProfilesTest, AProfileThatCannotBeReadHidesNoOtherAndKeepsItsFiles) {
                                                                   unread[1], unread[2]}},
                                          {"selected_profile_id", "b"}});
     EXPECT_EQ(ids(), std::vector<std::string>{"a"});
+    EXPECT_EQ(profiles.selected_profile().id, "a");
 
     for (const fs::path& holds_another :
          {folder / "games", data / "profiles", data / "profiles/c/.minecraft/inner"}) {

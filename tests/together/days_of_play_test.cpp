@@ -487,6 +487,7 @@ private:
         // Whatever works in a directory first finishes what was begun there.
         for (const std::string& profile : profiles())
             launcher_->run("inject_mandatory_mods", {{"profileId", profile}});
+        unlink_deleted_profiles();
     }
 
     /// The answer; nothing when the command fails.
@@ -561,9 +562,16 @@ private:
         if (profiles().size() < 4) return;
         const std::string profile = any_profile();
         ask("delete_profile", {{"profileId", profile}, {"deleteFiles", true}});
+        unlink_deleted_profiles();
+    }
+    /// As long as one is linked, the pack can't be applied.
+    void unlink_deleted_profiles() {
+        const Names there = profiles();
         const Value packs = launcher_->run("get_sync_packs");
-        if (std::ranges::count(texts(packs.get<Array>()->front(), "profileIds"), profile) > 0)
-            ask("unlink_profile_from_sync_pack", {{"packId", pack_}, {"profileId", profile}});
+        for (const std::string& profile : texts(packs.get<Array>()->front(), "profileIds")) {
+            if (std::ranges::count(there, profile) == 0)
+                ask("unlink_profile_from_sync_pack", {{"packId", pack_}, {"profileId", profile}});
+        }
     }
 
     /// The player has his own files in each profile.

@@ -546,10 +546,11 @@ private:
     void make_room() {
         if (profiles().size() < 4) return;
         const std::string profile = any_profile();
-        ask("delete_profile", {{"profileId", profile}, {"deleteFiles", true}});
+        // First, as a launcher that is killed in between would leave a link that no application accepts.
         const Value packs = launcher_->run("get_sync_packs");
         if (std::ranges::count(texts(packs.get<Array>()->front(), "profileIds"), profile) > 0)
             ask("unlink_profile_from_sync_pack", {{"packId", pack_}, {"profileId", profile}});
+        ask("delete_profile", {{"profileId", profile}, {"deleteFiles", true}});
     }
 
     /// The player has his own files in each profile.

@@ -44,7 +44,7 @@ std::string make_pack(TestedLauncher& launcher) {
 void measure_launch(const char* which, TestedLauncher& launcher, const std::string& pack_id) {
     const packs::Context& context = launcher.launcher().rooms().packs.context;
     const Profile profile = context.profiles.selected_profile();
-    const fs::path folder = context.store.folder_of(pack_id).path;
+    const fs::path folder = context.store.folder_of(context.store.find(pack_id)).path;
     const std::size_t stored = files_below(folder).size();
     const std::uint64_t readings = context.base.digests.readings();
     const double time = milliseconds([&] {

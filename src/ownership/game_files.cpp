@@ -65,7 +65,8 @@ public:
         // An undo may take even from a file's owner what has stood in that file's place.
         const bool gives_place_back =
             bringer_.kind == Kind::undo && std::ranges::any_of(arrivals, [&](const Arrival& arrival) {
-                return name_of(arrival.path) == name_of(departure.path);
+                return name_of(arrival.path) == name_of(departure.path) ||
+                       has_replaced(name_of(departure.path), arrival);
             });
         const bool is_named = !gives_place_back && files_.belongs_to_another(bringer_, departure.path);
         const std::string name = name_of(departure.path);
@@ -194,6 +195,21 @@ private:
         for (Replacement& replaced : notes_) {
             if (replaced.by == successor) replaced.by = name;
         }
+        // Whoever names the successor finds its place taken, as before the application.
+        if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
+        for (const std::string& path : leaving_) {
+            if (name_of(path) != successor) continue;
+            const Digests digests = digests_of(path);
+            note({successor, name, digests.sha1, digests.sha256, digests.sha512, ""});
+        }
+    }
+
+    bool has_replaced(const std::string& name, const Arrival& arrival) const {
+        return std::ranges::any_of(notes_, [&](const Replacement& replaced) {
+            return replaced.onlyFor.empty() && replaced.by == name &&
+                   replaced.path == name_of(arrival.path) &&
+                   are_equal(replaced.digests(), arrival.digests).value_or(true);
+        });
     }
 
     void note(Replacement fresh) {

@@ -202,6 +202,16 @@ TEST_F(GameFilesTest, AnUndoGivesThePlaceBack) {
     EXPECT_EQ(mods(), Names{"a-9.jar"});
 }
 
+TEST_F(GameFilesTest, AnUndoGivesThePlaceBackThoughAModpackNamesWhatTookIt) {
+    put("mods/a-2.jar", "a-2");
+    record(Owner::Kind::modpack, "a-2.jar");
+    bring({Kind::player}, "mods/a-1.jar", "a-1");
+    bring({Kind::pack, "first"}, "mods/a-2.jar", "a-2");
+    work({Kind::undo, "first"}, {arrival("mods/a-1.jar", "a-1")}, {{"mods/a-2.jar", digests_of(jar("a-2"))}});
+    EXPECT_EQ(mods(), Names{"a-1.jar"});
+    EXPECT_EQ(fate_of({Kind::modpack}, "mods/a-2.jar", "a-2"), Fate::place_taken);
+}
+
 TEST_F(GameFilesTest, AnUndoGivesAnOwnerHisFileBackUnderItsName) {
     put("mods/a.jar", "a-1");
     record(Owner::Kind::modpack, "a.jar");

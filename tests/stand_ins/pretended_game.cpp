@@ -5,6 +5,8 @@
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/launcher_program.h"
 
+#include <algorithm>
+
 std::filesystem::path pretended_jar(const std::string& name) {
     return launcher_program().parent_path() / ("pretended-" + name + ".jar");
 }
@@ -37,3 +39,11 @@ json::Value game_asks(const std::filesystem::path& game_dir, json::Object reques
 }
 
 void leave_game(const std::filesystem::path& game_dir) { write_file_atomic(game_dir / "leave", ""); }
+
+bool somebody_works_in(const std::filesystem::path& folder) {
+    std::error_code gone;
+    return std::ranges::any_of(
+        std::filesystem::directory_iterator("/proc"), [&](const std::filesystem::directory_entry& process) {
+            return std::filesystem::read_symlink(process.path() / "cwd", gone) == folder;
+        });
+}

@@ -20,3 +20,6 @@ std::string game_begins_to_send(const std::filesystem::path& game_dir, json::Obj
 
 /// The player closes the game; another one in this folder will run again. Doesn't wait.
 void leave_game(const std::filesystem::path& game_dir);
+
+/// Whether a game runs in this folder, or any other program: also one that no launcher knows of.
+bool somebody_works_in(const std::filesystem::path& folder);

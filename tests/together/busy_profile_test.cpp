@@ -27,13 +27,6 @@ std::pair<std::string, std::string> address_of_mod(const std::string& name) {
     return {PretendedCatalog::content, "/files/" + name};
 }
 
-bool somebody_works_in(const fs::path& path) {
-    std::error_code gone;
-    return std::ranges::any_of(fs::directory_iterator("/proc"), [&](const fs::directory_entry& process) {
-        return fs::read_symlink(process.path() / "cwd", gone) == path;
-    });
-}
-
 } // namespace
 
 BusyProfile::BusyProfile() {

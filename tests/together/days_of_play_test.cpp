@@ -370,9 +370,7 @@ private:
         const bool has_failed = !sync_error_.empty();
         end_games();
         fs::remove(fs::path(dir) / "leave");
-        // A launcher that was killed while it started a game doesn't know of it, and that game may have
-        // asked.
-        if (was_disturbed_ || (was_killed_ && answer.find("kind") == nullptr)) return;
+        if (was_disturbed_) return;
         EXPECT_THAT(answer.text_at("kind"), AnyOf("restart", "ready"));
         if (has_failed) return;
         const Files files = content_of(profile);
@@ -481,9 +479,9 @@ private:
         }
         killer.join();
         launcher_->process().wait();
-        was_killed_ = true;
         start();
         end_games();
+        end_unknown_games();
         // Whatever works in a directory first finishes what was begun there.
         for (const std::string& profile : profiles())
             launcher_->run("inject_mandatory_mods", {{"profileId", profile}});
@@ -535,6 +533,17 @@ private:
         launcher_->run("kill_game");
         EXPECT_TRUE(eventually([&] { return launcher_->run("list_game_instances").get<Array>()->empty(); }));
         sync_error_.clear();
+    }
+    /// A launcher that was killed while it started a game couldn't note it. It would take what the test has
+    /// to say to the next one in its folder.
+    void end_unknown_games() {
+        for (const std::string& profile : profiles()) {
+            const fs::path dir = dir_of(profile);
+            if (!somebody_works_in(dir)) continue;
+            put_file(dir / "end", "0");
+            EXPECT_TRUE(eventually([&] { return !somebody_works_in(dir); }));
+            fs::remove(dir / "end");
+        }
     }
 
     // Profiles ----------------------------------------------------------------------------------------------
@@ -634,7 +643,6 @@ private:
     Names met_;                  // the ids of all profiles so far
     std::set<fs::path> at_home_; // game directories that have the player's files
     bool was_disturbed_ = false; // by a failing service or a kill, in this move
-    bool was_killed_ = false;    // in any move so far
     bool is_game_running_ = false;
 };
 

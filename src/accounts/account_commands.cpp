@@ -133,7 +133,9 @@ struct AccountCommands {
     }
 
     void clear_saved_accounts(std::stop_token stop) const {
-        generation.bump_account_generation();
+        // First: the maker's service may take its time to hear of it, and no game may start meanwhile with an
+        // account that is signed out. A damaged vault goes further down.
+        pass_over_errors([&] { clear_saved_microsoft_account(); });
         generation.maker.cancel();
         social.disconnect(stop);
         vault.delete_vault_file();

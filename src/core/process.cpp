@@ -41,10 +41,10 @@ public:
     }
 
     /// Sets up a standard stream; gives our end when it is a pipe.
-    Descriptor connect(int number, Process::Stream stream) {
+    Descriptor connect(int number, Process::Stream stream, int standard_error = STDERR_FILENO) {
         const bool is_input = number == STDIN_FILENO;
         if (stream == Process::Stream::standard_error && !is_input) {
-            require(posix_spawn_file_actions_adddup2(&actions_, STDERR_FILENO, number));
+            require(posix_spawn_file_actions_adddup2(&actions_, standard_error, number));
             return {};
         }
         if (stream != Process::Stream::pipe) {
@@ -199,8 +199,8 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
     for (const auto& [name, value] : options.variables) variables.push_back(name + "=" + value);
     Preparation preparation;
     state_->input = preparation.connect(STDIN_FILENO, options.input);
-    state_->output = preparation.connect(STDOUT_FILENO, options.output);
-    state_->errors = preparation.connect(STDERR_FILENO, options.errors);
+    state_->output = preparation.connect(STDOUT_FILENO, options.output, options.standard_error);
+    state_->errors = preparation.connect(STDERR_FILENO, options.errors, options.standard_error);
     pid_ = state_->pid = preparation.start(find_program(options), options.folder,
                                            pointers_to(arguments).data(), pointers_to(variables).data());
     state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));

@@ -28,6 +28,7 @@ public:
         Stream input = Stream::nothing;
         Stream output = Stream::nothing;
         Stream errors = Stream::standard_error;
+        int standard_error = 2; // or another open file that takes the place of ours
     };
     struct Exit {
         int code = 0;   // 128 + signal when a signal ended it

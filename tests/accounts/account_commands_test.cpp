@@ -7,13 +7,19 @@ namespace {
 class AccountCommandsTest : public OnlineAccountTest {
 protected:
     ConsentLedger consents{data, clock, log};
-    std::string told; // what the social room was asked
+    std::string told;                    // what the social room was asked
+    std::optional<std::size_t> playable; // Microsoft accounts when it was asked to disconnect
     Tasks tasks;
     MicrosoftSignIn sign_in{vault, generation, web, microsoft.window(), tasks, events, clock, log};
 
     AccountCommandsTest() {
         add_account_commands(commands, vault, generation, sign_in, consents, profiles, log,
-                             {.disconnect = [this](std::stop_token) { told += "disconnect "; },
+                             {.disconnect =
+                                  [this](std::stop_token) {
+                                      told += "disconnect ";
+                                      pass_over_errors(
+                                          [&] { playable = vault.load_vault().microsoftAccounts.size(); });
+                                  },
                               .sync_torvane_account_link =
                                   [this](const Account& active, std::stop_token) {
                                       told += active.accessToken + " ";
@@ -146,6 +152,10 @@ TEST_F(AccountCommandsTest, EachSignOutForgetsWhatItIsMeantFor) {
     EXPECT_EQ(left.torvaneAccount, std::nullopt);
     EXPECT_EQ(left.microsoftAccounts.size(), 2u);
     EXPECT_EQ(told, "disconnect ");
+    EXPECT_EQ(playable, 2u);
+
+    EXPECT_EQ(call("clear_saved_accounts"), "null");
+    EXPECT_EQ(playable, 0u) << "nobody plays while a slow service hears of the end";
 
     // A vault that nobody can read any more goes this way too.
     const std::string carlas = link("carla");
@@ -153,6 +163,6 @@ TEST_F(AccountCommandsTest, EachSignOutForgetsWhatItIsMeantFor) {
     EXPECT_EQ(call("clear_saved_accounts"), "null");
     EXPECT_FALSE(is_linked(carlas));
     EXPECT_FALSE(std::filesystem::exists(vault_file));
-    EXPECT_EQ(told, "disconnect disconnect ");
+    EXPECT_EQ(told, "disconnect disconnect disconnect ");
     EXPECT_EQ(call("clear_saved_accounts"), "null");
 }

@@ -1,6 +1,7 @@
 #include "app/online_program.h"
 #include "core/files/files.h"
 #include "core/tasks/tasks.h"
+#include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -75,4 +76,32 @@ TEST(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
     EXPECT_EQ(launcher.run("kill_game"), true);
     launcher.wait_for("game-status", "status", "exited");
     EXPECT_EQ(launcher.end(), 0);
+}
+
+TEST(BuiltLauncher, IsOutlivedByAHookThatTalks) {
+    TemporaryFolder folder;
+    PretendedInternet internet;
+    PretendedMicrosoft microsoft(internet);
+    PretendedMinecraft minecraft(internet);
+    make_playable(minecraft);
+    minecraft.publish();
+    std::filesystem::path game_dir;
+    {
+        OnlineProgram launcher(folder, internet, Process::Stream::pipe);
+        const json::Object player = launcher.sign_in();
+        game_dir = launcher.create_profile("Insel", minecraft.version);
+        json::Value settings = launcher.run("get_settings");
+        settings["gamePostExitHook"] = "echo saving; while [ ! -e go ]; do sleep 0.01; done; "
+                                       "/bin/echo half && /bin/echo all && touch saved";
+        launcher.run("save_settings", {{"settings", settings}});
+        write_file_atomic(game_dir / "end", "0");
+        launcher.run("launch_game", player);
+        std::string told;
+        for (char c; !told.ends_with("saving\n") && launcher.process().read_errors(&c, 1) == 1;) told += c;
+        EXPECT_TRUE(told.ends_with("saving\n")) << told;
+        launcher.process().kill();
+        launcher.process().wait();
+    }
+    write_file_atomic(game_dir / "go", "");
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(game_dir / "saved"); }));
 }

@@ -29,8 +29,8 @@ struct SourceChoice {
 /// The files that could be added, sorted by path and without their hashes.
 std::vector<DataEntry> scan_pack_source(const Context& context, const SourceChoice& choice);
 
-/// A file that the profile has from a catalogue becomes an entry of pack.json; the pack stores every other, and
-/// a resource pack or shader pack that was edited since.
+/// A file that the profile has from a catalogue becomes an entry of pack.json; the pack stores every other,
+/// and a resource pack or shader pack that was edited since.
 DataManifest add_pack_data(const Context& context, const std::string& pack_id, const SourceChoice& choice,
                            const std::vector<std::string>& paths, std::stop_token stop);
 

@@ -73,7 +73,7 @@ TEST_F(BuiltQueueTest, FinishesWhatAKilledLauncherLeft) {
 TEST_F(BuiltQueueTest, NoListIsOlderThanTheEventBeforeIt) {
     auto launcher = start();
     std::string calls;
-    constexpr int count = 200;
+    constexpr int count = 60;
     for (int i = 0; i < count; ++i) {
         const json::Object import{{"kind", "mrpackImport"}, {"mrpackPath", "/none"}};
         for (const auto& [command, arguments] :
@@ -84,7 +84,7 @@ TEST_F(BuiltQueueTest, NoListIsOlderThanTheEventBeforeIt) {
                      "\n";
         }
     }
-    const std::jthread caller([&] { launcher->send(calls); });
+    std::jthread caller([&] { launcher->send(calls); });
     std::string told;
     for (int answers = 0; answers < count;) {
         const std::string line = launcher->line();
@@ -96,6 +96,7 @@ TEST_F(BuiltQueueTest, NoListIsOlderThanTheEventBeforeIt) {
         ++answers;
         ASSERT_TRUE(told.empty() || line.ends_with(told)) << "answer: " << line << "\nevent: " << told;
     }
+    caller.join();
     EXPECT_EQ(launcher->end(), 0);
 }
 

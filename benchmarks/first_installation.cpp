@@ -53,17 +53,6 @@ private:
     Profile profile_;
 };
 
-void fetch_with_curl(const PretendedInternet& internet, const fs::path& list) {
-    Process::Options options;
-    options.arguments = {
-        "curl",           "--silent", "--fail",   "--parallel",
-        "--parallel-max", "16",       "--cacert", internet.environment().get("SSL_CERT_FILE"),
-        "--create-dirs",  "--config", list};
-    options.variables = internet.environment(Environment::of_process()).variables;
-    const FinishedProcess finished = run_process(options, std::chrono::minutes(5));
-    if (finished.exit.code != 0) throw std::runtime_error("curl: " + finished.errors);
-}
-
 } // namespace
 
 void measure_first_installation() {

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/process.h"
 #include "core/text/text.h"
+#include "stand_ins/pretended_internet.h"
 
 #include <algorithm>
 #include <chrono>
@@ -47,6 +48,17 @@ void run_program(std::vector<std::string> arguments, const std::filesystem::path
     program.variables = Environment::of_process().variables;
     const FinishedProcess finished = run_process(std::move(program), std::chrono::minutes(10));
     if (finished.exit.code != 0) throw std::runtime_error(finished.errors);
+}
+
+void fetch_with_curl(const PretendedInternet& internet, const std::filesystem::path& list) {
+    Process::Options options;
+    options.arguments = {
+        "curl",           "--silent", "--fail",   "--parallel",
+        "--parallel-max", "16",       "--cacert", internet.environment().get("SSL_CERT_FILE"),
+        "--create-dirs",  "--config", list};
+    options.variables = internet.environment(Environment::of_process()).variables;
+    const FinishedProcess finished = run_process(options, std::chrono::minutes(5));
+    if (finished.exit.code != 0) throw std::runtime_error("curl: " + finished.errors);
 }
 
 std::string peak_memory(Process& process) {

@@ -18,11 +18,15 @@ void compare(const std::string& what, const std::string& beside, int rounds,
 /// Throws with what the program says when it fails.
 void run_program(std::vector<std::string> arguments, const std::filesystem::path& folder = {});
 
-void measure_program_start();
+class PretendedInternet;
+/// What curl's configuration in this file names, sixteen at a time.
+void fetch_with_curl(const PretendedInternet& internet, const std::filesystem::path& list);
+
 class Process;
 /// The most that it has had in use so far: "20480 kB".
 std::string peak_memory(Process& process);
 
+void measure_program_start();
 void measure_profiles();
 void measure_sharing();
 void measure_installed_mods();

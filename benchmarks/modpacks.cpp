@@ -1,6 +1,6 @@
 // A Modrinth pack of the usual size: its import beside curl and unzip, and the start of its game. And the
 // memory that the import of a very large one takes.
-#include "benchmarks/file_server.h"
+#include "benchmarks/measures.h"
 
 #include "app/online_program.h"
 #include "core/archive/archive.h"
@@ -25,12 +25,14 @@ struct Shape {
     std::uint64_t large_override = 0; // bytes
 };
 
-/// Puts the mods where the server has them, "list" for curl beside them, and the pack at "pack.mrpack".
-void make_pack(const fs::path& folder, const FileServer& server, const Shape& shape) {
+const std::string host = "files.example.net";
+
+/// Puts the mods into "files", "list" for curl beside them, and the pack at "pack.mrpack".
+void make_pack(const fs::path& folder, const Shape& shape) {
     json::Array files;
     std::string list;
     for (int number = 0; number < shape.mods; ++number) {
-        const std::string name = std::to_string(number) + ".jar";
+        const std::string name = std::to_string(number) + ".jar", address = "https://" + host + "/" + name;
         ZipWriter jar(folder / "files" / name);
         for (int entry = 0; entry < shape.classes_in_a_mod; ++entry) {
             jar.add_bytes("org/example/mod/Class" + std::to_string(entry) + ".class",
@@ -38,9 +40,9 @@ void make_pack(const fs::path& folder, const FileServer& server, const Shape& sh
         }
         jar.finish();
         const json::Object hashes{{"sha512", read_digests(folder / "files" / name, {.sha512 = true}).sha512}};
-        files.push_back(json::Object{
-            {"path", "mods/" + name}, {"downloads", json::Array{server.plain() + name}}, {"hashes", hashes}});
-        list += "url=" + server.plain() + name + "\noutput=curl/mods/" + name + "\n";
+        files.push_back(
+            json::Object{{"path", "mods/" + name}, {"downloads", json::Array{address}}, {"hashes", hashes}});
+        list += "url=" + address + "\noutput=" + (folder / "curl/mods" / name).string() + "\n";
     }
     put_file(folder / "list", list);
 
@@ -61,11 +63,13 @@ void make_pack(const fs::path& folder, const FileServer& server, const Shape& sh
     pack.finish();
 }
 
-/// A launcher, and a server with a pack's mods.
+/// A launcher, and a host with a pack's mods.
 struct Scene {
     explicit Scene(const Shape& shape) {
-        fs::permissions(folder, fs::perms(0755)); // nginx reads as another user when root starts it
-        make_pack(folder, server, shape);
+        make_pack(folder, shape);
+        internet.answer(host, "/*", [files = folder / "files"](const PretendedRequest& request) {
+            return PretendedAnswer{.body = read_file(files / request.path.substr(1))};
+        });
     }
     ~Scene() { launcher.end(); }
 
@@ -76,7 +80,6 @@ struct Scene {
     }
 
     TemporaryFolder folder;
-    const FileServer server{folder};
     PretendedInternet internet;
     OnlineProgram launcher{folder, internet};
 };
@@ -86,13 +89,13 @@ struct Scene {
 void measure_modpacks() {
     Scene scene({.mods = 300, .classes_in_a_mod = 500, .class_size = 4000, .small_overrides = 3000});
     const fs::path profiles = scene.folder / "data/torvane-launcher/profiles";
-    const std::string by_hand = "curl --silent --parallel --parallel-max 16 --create-dirs --config list && "
-                                "unzip -q pack.mrpack -d curl";
     compare(
-        "importing a pack of 300 mods (600 MB) and 3,000 overrides", "curl and unzip", rounds,
+        "importing a pack of 300 mods (600 MB) and 3,000 overrides", "curl, unzip and sync", rounds,
         [&] { scene.import_pack(); },
         [&] {
-            run_program({"sh", "-c", by_hand}, scene.folder);
+            fetch_with_curl(scene.internet, scene.folder / "list");
+            run_program({"unzip", "-q", "pack.mrpack", "-d", "curl"}, scene.folder);
+            run_program({"sync"});
         },
         [&] {
             fs::remove_all(scene.folder / "curl");

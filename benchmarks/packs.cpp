@@ -7,6 +7,7 @@
 #include "app/online_program.h"
 #include "app/rooms.h"
 #include "stand_ins/launcher_fixture.h"
+#include "stand_ins/pretended_jar.h"
 #include "stand_ins/pretended_modrinth.h"
 
 #include <cstdio>
@@ -16,11 +17,20 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int mod_count = 200, profile_count = 5, rounds = 3;
-constexpr std::size_t mod_size = 2'000'000;
+constexpr int classes_in_a_mod = 500;
+constexpr std::size_t class_size = 4000;
 constexpr int archived_files = 8;
 constexpr std::size_t archived_size = 511 << 20;
 
 std::string project_of(int number) { return "mod" + std::to_string(number); }
+
+std::string make_mod(const std::string& id) {
+    std::vector<std::pair<std::string, std::string>> entries{{"fabric.mod.json", R"({"id":")" + id + "\"}"}};
+    for (int number = 0; number < classes_in_a_mod; ++number)
+        entries.emplace_back("org/example/" + id + "/Class" + std::to_string(number) + ".class",
+                             random_bytes(class_size));
+    return zip_of(entries);
+}
 
 /// Gives the pack's id.
 std::string make_pack(TestedLauncher& launcher) {
@@ -66,8 +76,7 @@ void measure_packs() {
     PretendedModrinth modrinth(internet);
     std::string list;
     for (int number = 0; number < mod_count; ++number) {
-        const std::string project = project_of(number), name = project + ".jar",
-                          bytes = random_bytes(mod_size);
+        const std::string project = project_of(number), name = project + ".jar", bytes = make_mod(project);
         put_file(folder / "files" / name, bytes);
         const json::Object hashes{{"sha512", digest_hex(DigestKind::sha512, bytes)}};
         modrinth.add_version(
@@ -75,7 +84,7 @@ void measure_packs() {
              .project = project,
              .filename = name,
              .bytes = "",
-             .file_changes = {{"url", server.plain() + name}, {"size", mod_size}, {"hashes", hashes}}});
+             .file_changes = {{"url", server.plain() + name}, {"size", bytes.size()}, {"hashes", hashes}}});
         list += "url=" + server.plain() + name + "\noutput=curl/fetched/" + name + "\n";
     }
     put_file(folder / "list", list);

@@ -5,9 +5,9 @@
 
 namespace {
 
-FinishInterruptedWork finish_interrupted_work(Foundation& base) {
-    return [&base](const std::filesystem::path& game_dir, const OneAtATime::Turn& turn) {
-        ownership::GameFiles(base, game_dir, {}, turn);
+FinishInterruptedWork finish_interrupted_work() {
+    return [](const std::filesystem::path& game_dir, const OneAtATime::Turn& turn) {
+        ownership::finish_earlier_changes(game_dir, turn);
         servers::StagingFolder::clear_left_behind(game_dir);
     };
 }
@@ -33,7 +33,7 @@ Rooms::Rooms(Foundation& base)
     , sharing(base, settings, profiles, accounts, social, cosmetics)
     , integrations(base, settings, profiles, bridge, accounts, social)
     , launch(base, settings, profiles, bridge, versions, accounts, social, cosmetics, content, modpacks, packs,
-             finish_interrupted_work(base))
+             finish_interrupted_work())
     , downloads(base, profiles, versions, loaders, content, modpacks)
     , servers(base, profiles, bridge, accounts, social, content, launch, downloads)
 {}

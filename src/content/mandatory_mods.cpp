@@ -18,6 +18,7 @@ namespace {
 struct RequiredFilesNotes {
     std::string version, loader;        // of the game that they are for
     std::vector<std::string> laidThere; // before the maker demanded them: they stay when he no longer does
+    std::vector<std::string> offered; // not required: they are nobody's, but no build of the player's either
 };
 
 } // namespace
@@ -25,7 +26,8 @@ struct RequiredFilesNotes {
 template <>
 struct json::Describe<RequiredFilesNotes> {
     using R = RequiredFilesNotes;
-    static constexpr Field fields[] = {field<&R::version>(), field<&R::loader>(), field<&R::laidThere>()};
+    static constexpr Field fields[] = {field<&R::version>(), field<&R::loader>(), field<&R::laidThere>(),
+                                       field<&R::offered>().defaulted()};
     static constexpr Info info{"RequiredFilesNotes", fields};
 };
 
@@ -73,7 +75,7 @@ public:
         for (const auto& [filename, owner] : required.owners) names.push_back(filename);
         RequiredFilesNotes notes = required.notes;
         std::erase_if(notes.laidThere, [&](const std::string& name) { return !required.has(name); });
-        if (names.empty()) notes = {};
+        if (names.empty()) notes = {"", "", {}, std::move(notes.offered)};
         add(change, notes_, notes);
         add(change, owners_, required.owners);
         add(change, names_, names);
@@ -215,14 +217,14 @@ public:
 
     /// Gives the number of files that were written.
     std::uint32_t bring_in_line() {
-        look();
-        const bool something_comes = std::ranges::count(fates_, Fate::comes) > 0;
-        if (something_comes) {
+        std::unique_ptr<ownership::GameFiles> files = game_files();
+        look(*files);
+        if (std::ranges::count(fates_, Fate::comes) > 0) {
             room_.lookup_.identify_files(work_.game_dir, stop_);
-            look();
+            files = game_files();
+            look(*files);
+            fetch(*files);
         }
-        const std::unique_ptr<ownership::GameFiles> files = game_files();
-        if (something_comes) fetch(*files);
         for (std::size_t i = 0; i < mods_.size(); ++i) {
             const MandatoryMod& mod = mods_[i];
             if (fates_[i] == Fate::is_there)
@@ -243,12 +245,11 @@ private:
     }
 
     /// Finds out what is to be fetched.
-    void look() {
-        const std::unique_ptr<ownership::GameFiles> files = game_files();
+    void look(const ownership::GameFiles& files) {
         for (std::size_t i = 0; i < mods_.size(); ++i) {
             const MandatoryMod& mod = mods_[i];
             if (mod.filename.empty() || mod.url.empty()) continue;
-            fates_[i] = files->fate_of({bringer_of(mod)}, wanted_by(mod), stop_);
+            fates_[i] = files.fate_of({bringer_of(mod)}, wanted_by(mod), stop_);
             if (fates_[i] == Fate::is_there && has_no_digest(mod) &&
                 !opens(work_.game_dir / "mods" / mod.filename))
                 fates_[i] = Fate::comes;
@@ -310,7 +311,10 @@ private:
             return change.fates.front();
         }
         Required next = now_;
-        if (mod.required) next.add(mod);
+        if (mod.required)
+            next.add(mod);
+        else if (std::ranges::count(next.notes.offered, mod.filename) == 0)
+            next.notes.offered.push_back(mod.filename);
         record_.add_to(change, next);
         ownership::carry_out({&change}, stop_);
         now_ = std::move(next);
@@ -321,7 +325,7 @@ private:
 
     /// Takes away the files of the last run that nobody claims any more, and records those of this one.
     void clean_up(ownership::GameFiles& files) {
-        Required after{{}, before_.notes};
+        Required after{{}, now_.notes};
         after.notes.version = game_.game_version;
         after.notes.loader = game_.loader;
         std::erase_if(after.notes.laidThere, [&](const std::string& name) { return came_.contains(name); });

@@ -3,7 +3,8 @@
 //
 // torvane_required.json in the profile's own folder names their files, which the user can't remove and which
 // go when the list drops them. torvane_required_owners.json beside it says which entry each belongs to, and
-// torvane_required_game.json for which game they are, and which of them had lain there before.
+// torvane_required_game.json for which game they are, which of them had lain there before, and what came
+// though it was only offered.
 #pragma once
 
 #include "content/content_lookup.h"

@@ -58,8 +58,8 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
 }
 
 /// Whether there was anything to repair.
-bool repair_pack(const Context& context, const Profiles::AtWork& work, const ownership::GameFiles& game,
-                 const ModArchives& mods, PackQuestion question, std::stop_token stop) {
+bool repair_pack(const Context& context, const Profiles::AtWork& work, const ModArchives& mods,
+                 PackQuestion question, std::stop_token stop) {
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return false;
     emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
@@ -68,8 +68,8 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const own
     if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
         question.catalog_hash != state->packCatalogHash)
         question = ask_about(context, *state);
-    const bool is_whole =
-        !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
+    const bool is_whole = !lists_one_of(*state, mods.broken) &&
+                          check_torvane_pack_files(game_files_of(context, work), *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {
@@ -101,12 +101,12 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
 Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
                             std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    const ownership::GameFiles game = game_files_of(context, work);
+    ownership::finish_earlier_changes(work.game_dir, work.turn);
     ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
     // These two pass over hidden files, such as a Mac's "._mod.jar", and the player may not even see them.
     if (work.profile.loader == ModLoader::fabric || work.profile.loader == ModLoader::quilt)
         std::erase_if(mods.broken, [](const std::string& name) { return name.starts_with('.'); });
-    const bool is_repaired = repair_pack(context, work, game, mods, std::move(question), stop);
+    const bool is_repaired = repair_pack(context, work, mods, std::move(question), stop);
     replace_broken_mods(context, work, mods.broken, stop);
     return is_repaired ? context.profiles.find_profile(profile_id) : work.profile;
 }

@@ -13,10 +13,6 @@ ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWor
     return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
 }
 
-void finish_broken_off_change(const Context& context, const Profiles::AtWork& work) {
-    static_cast<void>(game_files_of(context, work));
-}
-
 ownership::ContentIndexEntry origin_of(const std::string& path,
                                        const std::pair<const content::ProjectKey, std::string>& project) {
     ownership::ContentIndexEntry origin;

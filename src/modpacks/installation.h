@@ -40,8 +40,6 @@ inline const ownership::Bringer the_modpack{ownership::Bringer::Kind::modpack};
 
 /// Through which all that a modpack brings or takes away goes.
 ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWork& work);
-/// To be called before the pack's record is read: a killed launcher may have been about to replace it.
-void finish_broken_off_change(const Context& context, const Profiles::AtWork& work);
 
 /// Where files are fetched and unpacked before they enter the game directory: on its disk, and out of sight.
 inline std::filesystem::path staging_dir(const std::filesystem::path& game_dir) {

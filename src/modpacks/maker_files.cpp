@@ -152,6 +152,7 @@ public:
         return is_outdated ? Fate::missing : Fate::own;
     }
 
+    /// Fetches the file if it is missing. One of a project gets its place with place_content().
     void place(PackFile& file, std::stop_token stop) {
         // Once more: the pack may list it twice, and a game may have written it while the archive came.
         if (file.fate == Fate::missing) file.fate = look_at(file, stop);
@@ -168,8 +169,22 @@ public:
         } else {
             return;
         }
-        game_.bring(the_modpack, std::move(arrival), stop);
+        if (ownership::project_folder(file.path).empty()) {
+            game_.bring(the_modpack, std::move(arrival), stop);
+        } else {
+            const std::lock_guard lock(mutex_);
+            content_.push_back(std::move(arrival));
+        }
         file.fate = Fate::written;
+    }
+
+    /// Only their content tells which projects they are of, so the platforms are asked once for all.
+    void place_content(std::stop_token stop) {
+        context_.content.lookup.find_origins(content_, stop);
+        std::set<std::string> placed;
+        for (ownership::Arrival& arrival : content_) {
+            if (placed.insert(arrival.path).second) game_.bring(the_modpack, std::move(arrival), stop);
+        }
     }
 
 private:
@@ -201,6 +216,8 @@ private:
     const FolderInMaking fetched_;
     std::atomic<std::size_t> fetched_count_ = 0;
     std::map<std::string, std::string> recorded_; // digests by path
+    std::mutex mutex_;                            // guards content_
+    std::vector<ownership::Arrival> content_;     // mods, resource packs and shader packs without a place
     SilentServices silent_;
 };
 
@@ -259,6 +276,7 @@ PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
     place_side_by_side(
         paths, context.content.access.write_concurrency_limit(12), stop,
         [&](std::size_t place, std::stop_token inner) { placement.place(files[place], inner); }, finished);
+    placement.place_content(stop);
 
     if (placement.from_archive > 0) {
         context.base.log.write_diagnostic_log("pack-archive", std::to_string(placement.from_archive) +

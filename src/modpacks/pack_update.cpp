@@ -290,7 +290,7 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
 
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    finish_broken_off_change(context, work);
+    ownership::finish_earlier_changes(work.game_dir, work.turn);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
     const auto releases =

@@ -1,8 +1,10 @@
 #include "ownership/game_files.h"
 
 #include "core/files/folders.h"
+#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "ownership/meeting.h"
+#include "ownership/mod_ids.h"
 #include "platform/foundation.h"
 
 #include <algorithm>
@@ -28,12 +30,6 @@ fs::path replacements_file(const fs::path& game_dir) { return game_dir / ".torva
 
 ChangeJournal journal_of(const fs::path& game_dir) {
     return {game_dir / ".torvane/unfinished-change.json", game_dir};
-}
-
-/// By a launcher that was killed.
-void finish_what_was_begun(const fs::path& game_dir) {
-    finish_changes(journal_of(game_dir));
-    for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) remove_all_left_in(game_dir / folder);
 }
 
 std::optional<FileState> state_of(const fs::path& path) {
@@ -84,15 +80,16 @@ public:
         }
     }
 
-    void add(Arrival arrival) {
+    /// With what the jar says of itself.
+    void add(Arrival arrival, const std::set<std::string>& mod_ids) {
         const std::optional<Fate> fate = files_.fate_by_name(bringer_, arrival, stop_);
         if (fate == Fate::place_taken) return tell(*fate, "");
         const std::lock_guard lock(files_.mutex_);
-        if (fate == Fate::is_there) return keep(arrival);
+        if (fate == Fate::is_there) return keep(arrival, mod_ids);
         // An undo takes away what has taken the place.
         const std::set<std::string> none;
-        const Meeting meeting = files_.meet(bringer_, arrival, source_of(arrival), stop_,
-                                            bringer_.kind == Kind::undo ? leaving_ : none);
+        const Meeting meeting =
+            files_.meet(bringer_, arrival, mod_ids, stop_, bringer_.kind == Kind::undo ? leaving_ : none);
         if (meeting.fate == Fate::place_taken) {
             if (const std::string tag = tag_of(bringer_); !tag.empty())
                 note({name_of(arrival.path), name_of(meeting.taken_by), arrival.digests.sha1,
@@ -121,14 +118,14 @@ private:
     }
 
     /// The file needs no placing, but it may not be alone.
-    void keep(const Arrival& arrival) {
+    void keep(const Arrival& arrival, const std::set<std::string>& mod_ids) {
         const std::string name = name_of(arrival.path);
         const bool is_on = path_exists(files_.game_dir / name, Links::followed);
         const std::string path = is_on ? name : name + std::string(disabled_ending);
         tell(Fate::is_there, path);
         targets_.insert(path);
         enter(arrival);
-        for (const Other& other : files_.meet(bringer_, arrival, source_of(arrival), stop_, {path}).replaced)
+        for (const Other& other : files_.meet(bringer_, arrival, mod_ids, stop_, {path}).replaced)
             replace(other, name);
     }
 
@@ -273,8 +270,8 @@ GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<
 }
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids,
-                     const OneAtATime::Turn&)
-    : GameFiles(base, (finish_what_was_begun(its_game_dir), its_game_dir), profile_ids) {}
+                     const OneAtATime::Turn& turn)
+    : GameFiles(base, (finish_earlier_changes(its_game_dir, turn), its_game_dir), profile_ids) {}
 
 GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });
@@ -284,7 +281,13 @@ Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,
                        const std::vector<Departure>& departures, std::stop_token stop) {
     Planning planning(*this, bringer, stop);
     for (const Departure& departure : departures) planning.take_away(departure, arrivals);
-    for (Arrival& arrival : arrivals) planning.add(std::move(arrival));
+    std::vector<std::set<std::string>> mod_ids(arrivals.size());
+    run_parallel(arrivals.size(), readings_at_once, stop, [&](std::size_t place, std::stop_token) {
+        const fs::path jar = source_of(arrivals[place]);
+        if (!jar.empty() && project_folder(arrivals[place].path) == "mods") mod_ids[place] = mod_ids_of(jar);
+    });
+    for (std::size_t place = 0; place < arrivals.size(); ++place)
+        planning.add(std::move(arrivals[place]), mod_ids[place]);
     return planning.finish();
 }
 
@@ -328,6 +331,11 @@ void GameFiles::enter_into_index() {
         entries.swap(not_indexed_);
     }
     ContentIndex(game_dir, base_.clock, base_.log).record_content_index_entries(entries);
+}
+
+void finish_earlier_changes(const fs::path& game_dir, const OneAtATime::Turn&) {
+    finish_changes(journal_of(game_dir));
+    for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) remove_all_left_in(game_dir / folder);
 }
 
 void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush) {

@@ -147,9 +147,9 @@ private:
     // meeting.cpp. Hold the mutex, but for the first.
     std::optional<Fate> fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                      const std::stop_token& stop) const;
-    Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::filesystem::path& content,
+    Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::set<std::string>& mod_ids,
                  const std::stop_token& stop, const std::set<std::string>& passed_over = {}) const;
-    std::vector<Other> others_of(const Wanted& wanted, const std::filesystem::path& content,
+    std::vector<Other> others_of(const Wanted& wanted, const std::set<std::string>& mod_ids,
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
@@ -169,6 +169,10 @@ private:
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
 };
+
+/// Completes what a killed launcher had begun, as GameFiles does: to be called before another record of the
+/// directory is read, which may have been about to be replaced.
+void finish_earlier_changes(const std::filesystem::path& game_dir, const OneAtATime::Turn& turn);
 
 /// Makes all changes of several directories, or none. Throws when somebody has changed a file that a plan
 /// relies on; nothing has changed then. Without `flush`, the caller sees to it that the disk has all.

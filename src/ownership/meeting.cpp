@@ -116,10 +116,10 @@ bool GameFiles::was_replaced(const std::string& path, const Digests& digests) co
 
 // Other versions --------------------------------------------------------------------------------------------
 
-GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted, const fs::path& content,
-                                   const std::stop_token& stop,
+GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
+                                   const std::set<std::string>& mod_ids, const std::stop_token& stop,
                                    const std::set<std::string>& passed_over) const {
-    Meeting meeting{.replaced = others_of(wanted, content, stop)};
+    Meeting meeting{.replaced = others_of(wanted, mod_ids, stop)};
     std::erase_if(meeting.replaced, [&](const Other& other) { return passed_over.contains(other.path); });
     const auto is_of_this_pack = [&](const Other& other) {
         return std::ranges::count(other.owners, Owner{Owner::Kind::pack, bringer.pack_id}) > 0;
@@ -163,27 +163,25 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
     return meeting;
 }
 
-std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const fs::path& content,
+std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const std::set<std::string>& mod_ids,
                                                    const std::stop_token& stop) const {
     const std::string folder = project_folder(wanted.path), name = name_of(wanted.path);
     if (folder.empty()) return {};
     const std::string project = wanted.origin && !wanted.origin->projectId.empty()
                                     ? wanted.origin->source + " " + wanted.origin->projectId
                                     : "";
-    std::set<std::string> ids;
-    if (folder == "mods" && !content.empty()) ids = mod_ids_of(content);
-    if (!ids.empty()) learn_mod_ids(folder, stop);
+    if (!mod_ids.empty()) learn_mod_ids(folder, stop);
 
     std::vector<Other> others;
     for (const std::string& file : names_in(folder)) {
         const std::string path = folder + "/" + file;
         const bool is_same_project =
             name_of(path) == name || (!project.empty() && project_of(path) == project) ||
-            std::ranges::any_of(ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
+            std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
         std::vector<Owner> owners = records_.owners_of(path);
         const bool is_own_build = owners.empty() && !index_.contains(name_of(path)) &&
-                                  !records_.came_with_server(path) && !brought_.contains(name_of(path));
+                                  !records_.came_without_owner(path) && !brought_.contains(name_of(path));
         others.push_back({path, std::move(owners), is_own_build});
     }
     return others;
@@ -221,7 +219,6 @@ void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& 
         const auto [ids, is_new] = mod_ids_.try_emplace(folder + "/" + name);
         if (is_new) unread.push_back(&*ids);
     }
-    constexpr std::size_t readings_at_once = 8;
     for_each_parallel(unread, readings_at_once, stop,
                       [&](auto* jar, std::stop_token) { jar->second = mod_ids_of(game_dir / jar->first); });
 }

@@ -38,10 +38,13 @@ Records::Records(const fs::path& data_dir, const fs::path& game_dir,
     read_modpacks(game_dir);
     read_packs(data_dir, game_dir, profile_ids);
     for (const std::string& id : profile_ids) {
-        const json::Value required = read_value(data_dir / "profiles" / id / "torvane_required.json");
+        const fs::path own_folder = data_dir / "profiles" / id;
+        const json::Value required = read_value(own_folder / "torvane_required.json");
         if (const json::Array* names = required.get<json::Array>()) {
             for (const json::Value& name : *names) add("mods/" + text_of(name), {Owner::Kind::mandatory});
         }
+        const json::Value notes = read_value(own_folder / "torvane_required_game.json");
+        for (const json::Value& name : list_at(notes, "offered")) nobodys_.insert("mods/" + text_of(name));
     }
 }
 
@@ -62,7 +65,7 @@ void Records::read_modpacks(const fs::path& game_dir) {
     const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
     for (const json::Value& file : list_at(visited, "files")) {
         const std::string path = file.text_at("path");
-        from_servers_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
+        nobodys_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
     }
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
@@ -87,8 +90,8 @@ void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
     }
 }
 
-bool Records::came_with_server(const std::string& path) const {
-    return from_servers_.contains(std::string(without_disabled(path)));
+bool Records::came_without_owner(const std::string& path) const {
+    return nobodys_.contains(std::string(without_disabled(path)));
 }
 
 std::vector<Owner> Records::owners_of(const std::string& path, const Digests& content) const {

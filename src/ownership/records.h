@@ -6,8 +6,8 @@
 //     .torvane-pack-<id>.json      one of the player's packs, as long as it is linked to a profile here
 //     torvane_required.json        the mandatory mods, in the own folder of each profile that plays here
 //
-// The content index and a server's pack (.torvane/server-pack.json) hold no file back. They only tell that it
-// is no build of the player's.
+// The content index, a server's pack (.torvane/server-pack.json) and the mods that the maker only offers
+// (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's.
 #pragma once
 
 #include "core/crypto/running_digests.h"
@@ -38,8 +38,8 @@ public:
     /// another content than this is left out.
     std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
-    /// Whether a server or a friend's world has brought it.
-    bool came_with_server(const std::string& path) const;
+    /// Whether a server or a friend's world has brought it, or the maker as an offer.
+    bool came_without_owner(const std::string& path) const;
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -54,7 +54,7 @@ private:
         Digests digests; // as far as the record tells what it has placed
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
-    std::set<std::string> from_servers_;
+    std::set<std::string> nobodys_;
     std::vector<std::string> pack_ids_; // in the order of the player's list
 };
 

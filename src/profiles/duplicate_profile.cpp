@@ -37,7 +37,7 @@ Profile duplicate_profile(Profiles& profiles, const std::string& profile_id, con
     };
     take_along(game_dir / ".torvane/content-index.json", copy.game_dir() / ".torvane/content-index.json");
     for (const char* name :
-         {"torvane_required.json", "torvane_required_owners.json", "torvane_required_awaited.json"})
+         {"torvane_required.json", "torvane_required_owners.json", "torvane_required_game.json"})
         take_along(own_folder / name, copy.game_dir().parent_path() / name);
     return copy.store(stop);
 }

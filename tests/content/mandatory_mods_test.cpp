@@ -149,6 +149,19 @@ TEST_F(MandatoryModsTest, OneThatOnlyItsJarTellsToBeThereIsFetchedOnce) {
     EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/a-2.jar").size(), 1u);
 }
 
+TEST_F(MandatoryModsTest, AnOfferedModIsNoBuildOfThePlayers) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"alpha"})"}, {"version", version}});
+    };
+    Object offered = catalog.mandatory_file("a-1.jar", jar("1"));
+    offered["required"] = false;
+    EXPECT_EQ(sync({offered}), "1");
+    EXPECT_EQ(sync({}), "0");
+    modrinth.add_version({.id = "V2", .project = "alpha", .filename = "a-2.jar", .bytes = jar("2")});
+    EXPECT_EQ(queue_modrinth("V2"), "completed");
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+}
+
 TEST_F(MandatoryModsTest, WhatLayThereBeforeStaysWhenItIsNoLongerDemanded) {
     put_file(dir / "mods/core.jar", jar_of("core.jar"));
     EXPECT_EQ(sync({file("core.jar"), file("more.jar")}), "1");

@@ -427,6 +427,21 @@ TEST_F(MakerPackTest, AJarAmongTheFilesFollowsThePackUnlessItIsThePlayers) {
     EXPECT_EQ(read_file(dir / "mods/a-2.jar"), jar("mine"));
 }
 
+TEST_F(MakerPackTest, AResourcePackAmongTheFilesReplacesAnotherOfItsProject) {
+    for (const std::string version : {"paint-1", "paint-2", "paint-3"})
+        modrinth.add_version(
+            {.id = version, .project = "paint", .filename = version + ".zip", .bytes = jar_of(version)});
+    site.set_modpack("p", {}, {}, {{"version", "1"}});
+    install();
+    put_file(dir / "resourcepacks/paint-1.zip", jar_of("paint-1"));
+    for (const std::string version : {"paint-2", "paint-3"}) {
+        site.set_modpack("p", {}, {site.modpack_file("resourcepacks/" + version + ".zip", jar_of(version))},
+                         {{"version", version}});
+        update();
+        EXPECT_EQ(files_below(dir / "resourcepacks"), Names{version + ".zip"});
+    }
+}
+
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {
     site.set_modpack("p", {linked_mod("a", "a.jar")});
     install();

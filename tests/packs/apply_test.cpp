@@ -237,6 +237,9 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     EXPECT_EQ(files_below(anna_dir / "mods"), with_build);
 
     // While another version is there, the player's build stays switched off.
+    const std::string with_the_modpacks =
+        "Anwendung zurückgenommen.\nGeblieben, weil auch etwas anderes sie braucht:\n" +
+        (ben_dir / "mods/alpha-1.jar").string();
     const auto undo_beside = [&](const char* name) {
         const fs::path other = anna_dir / "mods" / name;
         put_file(other, jar("9"));
@@ -244,11 +247,11 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
         fs::remove(other);
         return answer;
     };
-    EXPECT_EQ(undo_beside("alpha-9.jar"),
-              "Anwendung zurückgenommen.\nNicht zurückgeholt, weil eine andere Version da ist:\n" +
-                  (anna_dir / "mods/build.jar").string());
+    EXPECT_EQ(undo_beside("alpha-9.jar"), with_the_modpacks +
+                                              "\nNicht zurückgeholt, weil eine andere Version da ist:\n" +
+                                              (anna_dir / "mods/build.jar").string());
     EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled"}));
-    EXPECT_EQ(undo(first), undone);
+    EXPECT_EQ(undo(first), with_the_modpacks);
     EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar"}));
     EXPECT_EQ(files_below(ben_dir / "mods"), Names{"alpha-1.jar"}) << "the modpack's";
 }

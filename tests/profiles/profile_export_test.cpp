@@ -271,10 +271,12 @@ TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOn
     make_file(game / "torvane_pack.json", "{}");
     make_file(own / "torvane_required.json", R"(["demanded.jar"])");
     make_file(own / "torvane_required_owners.json", R"({"demanded.jar":"modrinth:d"})");
+    make_file(own / "torvane_required_game.json", R"({"version":"1.20.1"})");
 
     const fs::path copy = game_dir(duplicate_profile(profiles, id, "copy"));
     EXPECT_EQ(read_file(copy / ".torvane/content-index.json"), "[]");
-    for (const char* name : {"torvane_required.json", "torvane_required_owners.json"})
+    for (const char* name :
+         {"torvane_required.json", "torvane_required_owners.json", "torvane_required_game.json"})
         EXPECT_EQ(read_file(copy.parent_path() / name), read_file(own / name));
     EXPECT_FALSE(fs::exists(copy / "torvane_pack.json"));
 

@@ -81,6 +81,9 @@ void move_file(const fs::path& from, const fs::path& to) {
     if (rename(from.c_str(), to.c_str()) != 0) throw SystemError(errno);
 }
 
+/// It is waited for once all files are written.
+void let_disk_begin(const Descriptor& file) { sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE); }
+
 void write_beside(const FileChange& change, const std::stop_token& stop) {
     remove_left_beside(change.target);
     const fs::path fresh = new_beside(change.target);
@@ -96,8 +99,7 @@ void write_beside(const FileChange& change, const std::stop_token& stop) {
         copy_content(move->source, file.number(), stop);
     if (struct stat replaced{}; stat(change.target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode))
         fchmod(file.number(), replaced.st_mode & 0777);
-    // The disk begins now, and is waited for once all files are written.
-    sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    let_disk_begin(file);
 }
 
 void write_all_beside(const std::vector<FileChange>& changes, bool flush, const std::stop_token& stop) {
@@ -176,6 +178,20 @@ void remove_sources(const std::vector<FileChange>& changes) {
     }
 }
 
+/// A file whose place is free needs one rename. Else nothing has happened.
+bool moves_at_once(const FileChange& change, const ChangeOptions& options) {
+    const auto* move = std::get_if<FileChange::MoveOf>(&change.content);
+    if (move == nullptr || options.flush) return false;
+    as_step(0, Step::make_folder, [&] { create_folders(change.target.parent_path()); });
+    const std::shared_ptr<void> guard = options.guard ? options.guard() : nullptr;
+    if (renameat2(AT_FDCWD, move->source.c_str(), AT_FDCWD, change.target.c_str(), RENAME_NOREPLACE) != 0)
+        return false;
+    constexpr off_t large = 1 << 16;
+    if (struct stat status{}; stat(change.target.c_str(), &status) == 0 && status.st_size >= large)
+        pass_over_errors([&] { let_disk_begin(open_file(change.target, O_RDONLY)); });
+    return true;
+}
+
 KnownFile look_at(const fs::path& path) {
     struct stat status {};
     if (lstat(path.c_str(), &status) != 0) return {};
@@ -205,6 +221,7 @@ void change_files(const std::vector<FileChange>& changes, std::stop_token stop,
     std::vector<Progress> progress(changes.size());
     std::shared_ptr<void> guard;
     try {
+        if (changes.size() == 1 && moves_at_once(changes.front(), options)) return;
         write_all_beside(changes, options.flush, stop);
         if (options.guard) guard = options.guard();
         if (changes.size() > 1) {

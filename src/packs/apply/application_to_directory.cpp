@@ -2,6 +2,7 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/game_files.h"
 #include "packs/apply/content_plan.h"
 #include "packs/apply/data_plan.h"
 #include "packs/apply/transaction.h"
@@ -91,7 +92,7 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
     const PackLinksLock links = context.store.lock_links(pack_id, stop);
     context.store.find(pack_id); // nobody could undo what a deleted pack has written
-    finish_earlier_changes(context, game_dirs, turns);
+    for (const fs::path& each : game_dirs) ownership::finish_earlier_changes(each, turns);
     std::vector<ProfileApplyPlan> plans = {complete_plan()};
     if (outfits) {
         if (const auto again = plan_outfits_beside(context, pack, game_dir, stop)) plans.push_back(*again);

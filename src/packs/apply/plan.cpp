@@ -24,11 +24,6 @@ ProfileApplyPlan begin_plan(const PackFolder& folder, const fs::path& game_dir, 
     return plan;
 }
 
-void finish_earlier_changes(const Context& context, const std::vector<fs::path>& game_dirs,
-                            const OneAtATime::Turn& turns) {
-    for (const fs::path& game_dir : game_dirs) ownership::GameFiles(context.base, game_dir, {}, turns);
-}
-
 std::optional<std::string> find_playing_in(const Context& context, const std::vector<fs::path>& game_dirs,
                                            const std::optional<std::string>& launched_id) {
     for (const Profile& profile : context.profiles.load_profile_store().profiles) {

@@ -38,10 +38,6 @@ std::filesystem::path ownership_file(const std::filesystem::path& game_dir, cons
 ProfileApplyPlan begin_plan(const PackFolder& folder, const std::filesystem::path& game_dir,
                             const std::filesystem::path& ownership);
 
-/// What a killed launcher had begun in these directories is done before they are looked at.
-void finish_earlier_changes(const Context& context, const std::vector<std::filesystem::path>& game_dirs,
-                            const OneAtATime::Turn& turns);
-
 /// The name of a profile whose game runs or starts in one of these directories.
 /// The one whose launch this is doesn't count.
 std::optional<std::string> find_playing_in(const Context& context,

@@ -72,6 +72,15 @@ public:
             arrivals.push_back({file, FileChange::CopyOf{backup_ / *before}});
         }
         change_ = files_.plan(undo_, arrivals, departures, stop);
+        std::set<std::string_view> changing;
+        for (const FileChange& file : change_->files)
+            changing.insert(ownership::without_disabled(file.target.native()));
+        for (const ownership::Departure& placed : departures) {
+            const fs::path file = target_.game / placed.path;
+            if (!target_.before.at(placed.path) &&
+                !changing.contains(ownership::without_disabled(file.native())))
+                shared_.push_back(line_of(file));
+        }
         for (std::size_t place = 0; place < arrivals.size(); ++place) {
             if (change_->fates[place] != ownership::Fate::place_taken) continue;
             displaced_.push_back(line_of(target_.game / arrivals[place].path));
@@ -93,6 +102,7 @@ public:
         return lines;
     }
     const Lines& displaced() const { return displaced_; }
+    const Lines& shared() const { return shared_; }
 
 private:
     TargetState after(const std::string& path) const {
@@ -157,7 +167,8 @@ private:
     std::set<std::string> changed_;   // paths, and worlds that end with "/"
     TargetState replaced_options_;
     std::optional<ownership::Change> change_;
-    Lines displaced_;
+    Lines displaced_; // what doesn't come back
+    Lines shared_;    // what stays since it isn't the pack's alone
 };
 
 void add(Lines& lines, const std::string& heading, const Lines& more) {
@@ -202,12 +213,14 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
     ownership::carry_out(changes, stop);
     backup.mark_as_undone();
 
-    Lines changed, displaced;
+    Lines changed, displaced, shared;
     for (const Reversal& reversal : reversals) {
         for (const std::string& line : reversal.changed_since()) changed.push_back(line);
         displaced.insert(displaced.end(), reversal.displaced().begin(), reversal.displaced().end());
+        shared.insert(shared.end(), reversal.shared().begin(), reversal.shared().end());
     }
     add(notes, "Seitdem geändert und darum so geblieben:", changed);
+    add(notes, "Geblieben, weil auch etwas anderes sie braucht:", shared);
     add(notes, "Nicht zurückgeholt, weil eine andere Version da ist:", displaced);
     return notes.empty() ? "Anwendung vollständig zurückgenommen"
                          : "Anwendung zurückgenommen.\n" + join(notes, "\n");

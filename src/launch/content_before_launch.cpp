@@ -35,9 +35,14 @@ void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop
         names = names_of_mods();
     });
 
-    packs::apply_prepared_packs_on_launch(packs_, profile.id, questions.packs, stop);
-
-    const Profile repaired = modpacks::check_before_launch(modpacks_, profile.id, questions.modpack, stop);
+    const auto apply_packs = [&] {
+        packs::apply_prepared_packs_on_launch(packs_, profile.id, questions.packs, stop);
+    };
+    apply_packs();
+    const auto [repaired, has_changed] =
+        modpacks::check_before_launch(modpacks_, profile.id, questions.modpack, stop);
+    // The modpack may have taken a mod away that stood for one of theirs, or moved to another game version.
+    if (has_changed) apply_packs();
     pass_over_errors([&] {
         // The pack has moved to another game version or loader, which has other mandatory mods.
         if (content::GameFilter::of(repaired) != content::GameFilter::of(profile))

@@ -98,8 +98,8 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
     return state ? ask_about(context, *state) : PackQuestion();
 }
 
-Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
-                            std::stop_token stop) {
+CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
+                                   PackQuestion question, std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     ownership::finish_earlier_changes(work.game_dir, work.turn);
     ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
@@ -108,7 +108,7 @@ Profile check_before_launch(const Context& context, const std::string& profile_i
         std::erase_if(mods.broken, [](const std::string& name) { return name.starts_with('.'); });
     const bool is_repaired = repair_pack(context, work, mods, std::move(question), stop);
     replace_broken_mods(context, work, mods.broken, stop);
-    return is_repaired ? context.profiles.find_profile(profile_id) : work.profile;
+    return {is_repaired ? context.profiles.find_profile(profile_id) : work.profile, is_repaired};
 }
 
 } // namespace modpacks

@@ -21,9 +21,14 @@ struct PackQuestion {
 /// Doesn't wait, takes no turn and changes nothing.
 PackQuestion ask_about_pack(const Context& context, const Profile& profile);
 
+struct CheckedProfile {
+    Profile profile;          // as it is afterwards
+    bool has_changed = false; // its pack was repaired or updated
+};
+
 /// Takes the turn. A site that doesn't answer ends the launch only when files are missing too, and a broken
-/// mod when it can't be had again. Gives the profile as it is afterwards.
-Profile check_before_launch(const Context& context, const std::string& profile_id, PackQuestion question,
-                            std::stop_token stop);
+/// mod when it can't be had again.
+CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
+                                   PackQuestion question, std::stop_token stop);
 
 } // namespace modpacks

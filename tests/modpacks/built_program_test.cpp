@@ -220,6 +220,28 @@ TEST_F(BuiltModpacksTest, AMandatoryModThatAPackTakesAwayBeforeALaunchIsThereInT
     EXPECT_EQ(files_below(dir / "mods"), Names{"core.jar"});
 }
 
+TEST_F(BuiltModpacksTest, APacksModForWhichTheModpacksStoodIsThereWhenThatGoes) {
+    const Object player = ready_to_play();
+    modrinth.add_version({.id = "A1", .project = "a", .filename = "a-1.jar"});
+    modrinth.add_version({.id = "A2",
+                          .project = "a",
+                          .filename = "a-2.jar",
+                          .changes = {{"date_published", "2027-01-01T00:00:00Z"}}});
+    site.set_modpack("p", {platform_mod("modrinth", "A1")});
+    launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
+    profiles();
+    const Value pack = launcher->run("create_sync_pack", {{"name", "Pack"}, {"profileIds", Array{id}}});
+    Object entry{{"packId", pack.text_at("id")}, {"source", "modrinth"}, {"projectId", "a"}, {"name", "a"}};
+    entry["contentType"] = "mod";
+    launcher->run("add_prepared_mod", entry);
+    launcher->run("set_prepared_auto_apply", {{"packId", pack.text_at("id")}, {"enabled", true}});
+    play(player);
+    EXPECT_EQ(files_below(dir / "mods"), Names{"a-1.jar"}) << "the modpack's stands";
+    site.set_modpack("p", {}, {}, {{"version", "2"}});
+    play(player);
+    EXPECT_EQ(files_below(dir / "mods"), Names{"a-2.jar"});
+}
+
 TEST_F(BuiltModpacksTest, ImportsAModrinthPack) {
     const std::string file =
         on_disk(mrpack({listed("mods/a.jar", "a"), listed("mods/b.jar", "b", "optional"),

@@ -392,7 +392,8 @@ TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
         older.get<Object>()->insert_or_assign(member, member == std::string("version") ? "1.19" : "forge");
     run("update_profile", {{"profile", older}});
     internet.forget_requests();
-    const Profile checked = modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    const Profile checked =
+        modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {}).profile;
     EXPECT_EQ(checked.version, "1.20.4");
     EXPECT_EQ(checked.loader, ModLoader::fabric);
     EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");

@@ -90,6 +90,8 @@ public:
             }
             (this->*move)();
             internet_.break_down("", 0);
+            if (broken == PretendedModrinth::api || broken == PretendedCurseForge::api)
+                remove_unknown_builds();
         }
         for (const std::string& profile : profiles()) expect_order_in(profile);
     }
@@ -363,6 +365,12 @@ private:
         story_ << "   " << json::write_compact_json(request) << " → " << json::write_compact_json(answer)
                << "\n";
         is_game_running_ = false;
+        if (const std::string* error = answer.get<std::string>();
+            error != nullptr && was_killed_ && error->starts_with("Nicht mit Social-Backend verbunden.")) {
+            // It was killed while it renewed its session, and the old one counts no more.
+            end_games();
+            return launcher_->sign_in_with_maker(torvane_, "anna");
+        }
         if (answer.text_at("kind") == "restart") {
             leave_game(dir);
             wait_for_game();
@@ -479,7 +487,9 @@ private:
         }
         killer.join();
         launcher_->process().wait();
+        was_killed_ = true;
         start();
+        EXPECT_TRUE(eventually([&] { return !is_downloading(); })); // it goes on with what was in the list
         end_games();
         end_unknown_games();
         // Whatever works in a directory first finishes what was begun there.
@@ -520,6 +530,14 @@ private:
                     }));
         if (status == "failed") tell_failure(error);
         return status == "completed";
+    }
+
+    bool is_downloading() {
+        const Value all = launcher_->run("get_downloads");
+        return std::ranges::any_of(*all.find("tasks")->get<Array>(), [](const Value& task) {
+            const std::string status = task.text_at("status");
+            return status != "completed" && status != "failed";
+        });
     }
 
     void wait_for_game() {
@@ -583,6 +601,26 @@ private:
         }
     }
 
+    /// While a platform fails, what nobody else knows counts as a build of the player's. It was switched off
+    /// for its successor, and he deletes it.
+    void remove_unknown_builds() {
+        for (const std::string& profile : profiles()) {
+            const fs::path dir = dir_of(profile);
+            const std::string index = read_file_if_present(dir / ".torvane/content-index.json").value_or("");
+            std::map<std::string, int> switched_on;
+            const Files files = content_of(profile);
+            for (const auto& [path, label] : files)
+                switched_on[project_of(label)] += !path.ends_with(".disabled");
+            for (const auto& [path, label] : files) {
+                const std::string name = path.substr(path.find('/') + 1);
+                const std::string listed = "\"" + name.substr(0, name.rfind(".disabled")) + "\"";
+                if (label != own && path.ends_with(".disabled") && switched_on[project_of(label)] > 0 &&
+                    index.find(listed) == index.npos)
+                    fs::remove(dir / path);
+            }
+        }
+    }
+
     /// The player has his own files in each profile.
     void settle_in(const fs::path& dir) {
         bool has_own_build = false, has_gamma = false;
@@ -643,6 +681,7 @@ private:
     Names met_;                  // the ids of all profiles so far
     std::set<fs::path> at_home_; // game directories that have the player's files
     bool was_disturbed_ = false; // by a failing service or a kill, in this move
+    bool was_killed_ = false;    // at least once
     bool is_game_running_ = false;
 };
 

@@ -9,6 +9,7 @@
 #include "stand_ins/pretended_catalog.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
+#include "stand_ins/pretended_modrinth.h"
 
 #include <cstdio>
 
@@ -81,6 +82,7 @@ struct Scene {
 
     TemporaryFolder folder;
     PretendedInternet internet;
+    PretendedModrinth modrinth{internet}; // knows none of the files
     OnlineProgram launcher{folder, internet};
 };
 

@@ -18,6 +18,9 @@ namespace {
 constexpr std::size_t worth_an_archive = 40; // missing files
 constexpr std::uint64_t largest_archive = 1 << 30, largest_entry = 512 << 20;
 
+/// A mod, resource pack or shader pack, of which a platform may know the project. It is asked by SHA-512.
+bool is_content(const std::string& path) { return !ownership::project_folder(path).empty(); }
+
 /// All files of a pack, as the site has them in one archive.
 class SiteArchive {
 public:
@@ -58,6 +61,7 @@ public:
         if (entry == entries_.end() || entry->second.size > largest_entry) return std::nullopt;
         WantedDigests kinds = content::digest_kind_of(digest);
         kinds.sha1 = true;
+        kinds.sha512 |= is_content(path);
         RunningDigests digests(kinds);
         try {
             archive_->extract(entry->second.name, file, stop,
@@ -135,10 +139,9 @@ public:
     Fate look_at(const PackFile& file, std::stop_token stop) const {
         const fs::path target = game_.game_dir / file.path;
         const std::string digest = file.listed.fileHash.value_or("");
-        const bool is_one_of_a_project = !ownership::project_folder(file.path).empty();
         if (!path_exists(target, Links::not_followed)) {
             // Another version may stand for it, and one that is switched off is there.
-            const bool comes = !is_one_of_a_project ||
+            const bool comes = !is_content(file.path) ||
                                game_.fate_of(the_modpack, file.wanted(), stop) == ownership::Fate::comes;
             return comes ? Fate::missing : Fate::own;
         }
@@ -146,13 +149,13 @@ public:
             return has_digest(context_.base.digests, target, digest, stop) ? Fate::present : Fate::missing;
         // With the recorded content it is the pack's, and its next version takes its place.
         const auto recorded = recorded_.find(file.path);
-        const bool is_outdated = is_one_of_a_project && recorded != recorded_.end() &&
+        const bool is_outdated = is_content(file.path) && recorded != recorded_.end() &&
                                  !equal_ignoring_ascii_case(trim(recorded->second), trim(digest)) &&
                                  has_digest(context_.base.digests, target, recorded->second, stop);
         return is_outdated ? Fate::missing : Fate::own;
     }
 
-    /// Fetches the file if it is missing. One of a project gets its place with place_content().
+    /// Fetches the file if it is missing. Content gets its place with place_content().
     void place(PackFile& file, std::stop_token stop) {
         // Once more: the pack may list it twice, and a game may have written it while the archive came.
         if (file.fate == Fate::missing) file.fate = look_at(file, stop);
@@ -169,16 +172,16 @@ public:
         } else {
             return;
         }
-        if (ownership::project_folder(file.path).empty()) {
-            game_.bring(the_modpack, std::move(arrival), stop);
-        } else {
+        if (is_content(file.path)) {
             const std::lock_guard lock(mutex_);
             content_.push_back(std::move(arrival));
+        } else {
+            game_.bring(the_modpack, std::move(arrival), stop);
         }
         file.fate = Fate::written;
     }
 
-    /// Only their content tells which projects they are of, so the platforms are asked once for all.
+    /// The platforms are asked once for all of it.
     void place_content(std::stop_token stop) {
         context_.content.lookup.find_origins(content_, stop);
         std::set<std::string> placed;
@@ -195,6 +198,7 @@ private:
         }
         http::Destination destination{place, http::expected_digest(file.listed.fileHash.value_or(""))};
         destination.expected.also.sha1 = true;
+        destination.expected.also.sha512 = is_content(file.path);
         if (!is_known_digest(file.listed.fileHash.value_or("")))
             destination.check = [&](const fs::path& received) {
                 content::check_content(received, file.path);
@@ -217,7 +221,7 @@ private:
     std::atomic<std::size_t> fetched_count_ = 0;
     std::map<std::string, std::string> recorded_; // digests by path
     std::mutex mutex_;                            // guards content_
-    std::vector<ownership::Arrival> content_;     // mods, resource packs and shader packs without a place
+    std::vector<ownership::Arrival> content_;     // what has come and has no place yet
     SilentServices silent_;
 };
 

@@ -195,7 +195,7 @@ private:
         const Files before = content_of(profile);
         const bool is_started = ask("launch_game", player_).has_value();
         end_games();
-        expect_still_off(before, content_of(profile));
+        expect_still_off(profile, before);
         if (!is_started || was_disturbed_) return;
         const Files first = all_files_of(profile);
         internet_.forget_requests();
@@ -244,7 +244,7 @@ private:
         const bool is_applied = ask("apply_prepared_pack", {{"packId", pack_}}).has_value();
         for (const auto& [profile, files] : before) {
             if (is_applied)
-                expect_still_off(files, content_of(profile));
+                expect_still_off(profile, files);
             else
                 EXPECT_EQ(content_of(profile), files);
         }
@@ -342,7 +342,7 @@ private:
         const std::string& command = dice_.one_of(commands);
         const Files before = content_of(profile);
         const bool is_done = ask(command, {{"profileId", profile}}).has_value();
-        expect_still_off(before, content_of(profile));
+        expect_still_off(profile, before);
         if (!is_done && !is_the_makers) {
             EXPECT_EQ(content_of(profile), before);
         }
@@ -452,11 +452,17 @@ private:
     }
 
     /// What was switched off is not switched on by what a pack or a launch brings.
-    void expect_still_off(const Files& before, const Files& after) {
+    void expect_still_off(const std::string& profile, const Files& before) {
+        const std::string offered =
+            read_file_if_present(dir_of(profile).parent_path() / "torvane_required_game.json").value_or("");
         std::map<std::string, bool> was_on;
         for (const auto& [path, label] : before) was_on[project_of(label)] |= !path.ends_with(".disabled");
-        for (const auto& [path, label] : after) {
+        for (const auto& [path, label] : content_of(profile)) {
             const std::string project = project_of(label);
+            // What the maker offers may come once the modpack has dropped the one that was switched off.
+            if (!before.contains(path) &&
+                offered.find("\"" + path.substr(path.find('/') + 1) + "\"") != offered.npos)
+                continue;
             if (project == "core" || path.ends_with(".disabled") || !was_on.contains(project)) continue;
             EXPECT_TRUE(was_on.at(project)) << path << " was switched off";
         }

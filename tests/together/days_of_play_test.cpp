@@ -9,6 +9,7 @@
 #include "together/publishers.h"
 
 #include "app/online_program.h"
+#include "ownership/content_index.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 
@@ -262,7 +263,8 @@ private:
             EXPECT_EQ(now_there, files) << "taken back";
         }
     }
-    bool is_named_by_modpack(const std::string& profile, const std::string& path) const {
+    bool is_named_by_modpack(const std::string& profile, std::string path) const {
+        path = ownership::without_disabled(path);
         const std::string name = "\"" + path.substr(path.find('/') + 1) + "\"";
         const auto names = [&](const char* record, const std::string& text) {
             return read_file_if_present(dir_of(profile) / record).value_or("").find(text) != text.npos;

@@ -15,8 +15,13 @@ template <>
 struct json::Describe<ownership::Replacement> {
     using R = ownership::Replacement;
     static constexpr Field fields[] = {
-        field<&R::path>(),   field<&R::by>(),     field<&R::sha1>(),
-        field<&R::sha256>(), field<&R::sha512>(), field<&R::onlyFor>().defaulted(),
+        field<&R::path>(),
+        field<&R::by>(),
+        field<&R::sha1>(),
+        field<&R::sha256>(),
+        field<&R::sha512>(),
+        field<&R::onlyFor>().defaulted(),
+        field<&R::isPlayers>().defaulted(),
     };
     static constexpr Info info{"Replacement", fields};
 };
@@ -72,6 +77,7 @@ public:
             const Digests& known = departure.digests;
             const WantedDigests kinds{!known.sha1.empty(), !known.sha256.empty(), !known.sha512.empty()};
             const bool is_told = kinds.sha1 || kinds.sha256 || kinds.sha512;
+            if (!is_told && has_become_the_players(name)) continue;
             if (is_told && are_equal(digests_of(path, kinds), known) != true) continue;
             // The other one may mean another file, which doesn't lie here any more.
             if (is_named && (!is_told || files_.belongs_to_another(bringer_, path, digests_of(path))))
@@ -158,7 +164,8 @@ private:
             change(off, FileChange::CopyOf{files_.game_dir / other.path});
         }
         const Digests digests = digests_of(other.path);
-        note({name_of(other.path), by, digests.sha1, digests.sha256, digests.sha512, ""});
+        note({name_of(other.path), by, digests.sha1, digests.sha256, digests.sha512, "",
+              bringer_.kind == Kind::player});
         leaving_.insert(other.path);
     }
 
@@ -178,9 +185,19 @@ private:
         }
     }
 
+    /// He has put another version in the place of a file of the same name.
+    bool has_become_the_players(const std::string& name) const {
+        return std::ranges::any_of(notes_, [&](const Replacement& replaced) {
+            return replaced.path == name && replaced.by == name && replaced.isPlayers;
+        });
+    }
+
     /// The one that comes is replaced by nobody any more, and stands for all that the replaced one stood for.
     void note_arrival(const Arrival& arrival) {
         const std::string name = name_of(arrival.path);
+        for (Replacement& replaced : notes_) {
+            if (replaced.by == name) replaced.isPlayers = bringer_.kind == Kind::player;
+        }
         std::string successor;
         std::erase_if(notes_, [&](const Replacement& replaced) {
             const bool is_it =
@@ -215,7 +232,8 @@ private:
                    are_equal(known.digests(), fresh.digests()).value_or(true);
         });
         for (Replacement& known : notes_) {
-            if (fresh.onlyFor.empty() && known.by == fresh.path) known.by = fresh.by;
+            if (fresh.onlyFor.empty() && known.by == fresh.path)
+                known.by = fresh.by, known.isPlayers = fresh.isPlayers;
         }
         notes_.push_back(std::move(fresh));
     }

@@ -69,7 +69,8 @@ enum class Fate {
 struct Replacement {
     std::string path, by; // without ".disabled"
     std::string sha1, sha256, sha512;
-    std::string onlyFor; // it never lay there: only who is named here has found another in its place
+    std::string onlyFor;    // it never lay there: only who is named here has found another in its place
+    bool isPlayers = false; // the one at `by`, though a record may name a file that was called alike
 
     Digests digests() const { return {0, sha1, sha256, sha512}; }
     bool operator==(const Replacement&) const = default;

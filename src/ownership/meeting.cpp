@@ -87,16 +87,16 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
     };
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements_) {
+        if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
+                                          .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
+            continue;
         const bool is_second = comes_first(replaced.by, name);
         const bool holds = is_second || (replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag);
         // What is mandatory comes again when the player has switched the other off.
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)
                                 : is_present(replaced.by);
-        if (holds && stands && replaced.path == name && (is_second || !is_its_own(replaced.by)) &&
-            are_equal(replaced.digests(), wanted.digests)
-                .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
-            return Fate::place_taken;
+        if (holds && stands && (is_second || !is_its_own(replaced.by))) return Fate::place_taken;
     }
     return std::nullopt;
 }

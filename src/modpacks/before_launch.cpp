@@ -68,8 +68,10 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     if (!question.answer || question.pack_id != state->packId || question.version != state->packVersion ||
         question.catalog_hash != state->packCatalogHash)
         question = ask_about(context, *state);
-    const bool is_whole = !lists_one_of(*state, mods.broken) &&
-                          check_torvane_pack_files(game_files_of(context, work), *state, mods.whole);
+    ownership::GameFiles game = game_files_of(context, work);
+    game.belong_together(content_paths(state->mods, state->files));
+    const bool is_whole =
+        !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {

@@ -13,11 +13,11 @@ ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWor
     return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
 }
 
-ownership::ContentIndexEntry origin_of(const std::string& path,
-                                       const std::pair<const content::ProjectKey, std::string>& project) {
+ownership::ContentIndexEntry origin_of(const std::string& path, const content::ProjectKey& project,
+                                       const std::map<content::ProjectKey, std::string>& titles) {
     ownership::ContentIndexEntry origin;
-    std::tie(origin.source, origin.projectId) = project.first;
-    origin.title = project.second;
+    std::tie(origin.source, origin.projectId) = project;
+    if (const auto title = titles.find(project); title != titles.end()) origin.title = title->second;
     origin.contentType = "mod";
     for (const content::ContentType& type : content::content_types) {
         if (path.starts_with(std::string(type.folder) + "/")) origin.contentType = type.name;

@@ -33,9 +33,8 @@ void MakerMods::find_origins(std::stop_token stop) {
     if (projects.empty()) return;
     const auto titles = context_.content.lookup.titles_of(projects, stop);
     for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
-        if (!plan_.projects[place]) continue;
-        const auto project = titles.find(*plan_.projects[place]);
-        if (project != titles.end()) origins_[place] = origin_of("mods/", *project);
+        const std::optional<content::ProjectKey>& project = plan_.projects[place];
+        if (project && projects.contains(*project)) origins_[place] = origin_of("mods/", *project, titles);
     }
 }
 

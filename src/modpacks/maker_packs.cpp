@@ -26,12 +26,8 @@ ResolvedLoader resolve_loader(const Context& context, const content::TorvaneModp
 /// The paths in the three folders that the pack lists among its other files. What was recorded there of its
 /// mods isn't dropped.
 std::set<std::string> content_among_files(const std::vector<content::TorvaneModpackFile>& files) {
-    std::set<std::string> paths;
-    for (const content::TorvaneModpackFile& file : files) {
-        const std::string path = safe_relative_path(display_name(file)).value_or("");
-        if (!ownership::project_folder(path).empty()) paths.insert(path);
-    }
-    return paths;
+    const std::vector<std::string> paths = content_paths({}, files);
+    return {paths.begin(), paths.end()};
 }
 
 /// What the pack no longer lists goes with its last version, and a library with what needed it.
@@ -64,14 +60,12 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
 /// there that neither the pack nor the index knows.
 bool may_lack_content(const ownership::GameFiles& game, const ModPlan& plan,
                       const TorvaneModpackDetail& detail) {
-    std::set<std::string> paths = content_among_files(detail.files), unknown;
-    for (const content::TorvaneModpackMod& mod : plan.mods)
-        paths.insert("mods/" + modpack_file_name(mod.fileName).value_or(""));
+    std::set<std::string> unknown;
     for (const std::string& path : game.unknown_files()) {
         if (!game.is_named_by(ownership::Owner::Kind::modpack, path))
             unknown.emplace(ownership::without_disabled(path));
     }
-    return std::ranges::any_of(paths, [&](const std::string& path) {
+    return std::ranges::any_of(content_paths(plan.mods, detail.files), [&](const std::string& path) {
         return unknown.contains(path) ||
                (!path_exists(game.game_dir / path, Links::not_followed) &&
                 !path_exists(disabled_variant_path(game.game_dir / path), Links::not_followed));
@@ -102,6 +96,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     if (may_lack_content(game_files_of(context, work), plan, detail))
         context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
+    game.belong_together(content_paths(plan.mods, detail.files));
     MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.
     if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {

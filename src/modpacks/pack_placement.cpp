@@ -12,6 +12,13 @@ PackPlacement::PackPlacement(const Context& context, const PackArchive& archive,
     : context_(context), archive_(archive), overrides_(std::move(overrides)), folder_(staging_dir(game_dir)),
       unpacked_(overrides_.size()) {}
 
+std::vector<std::string> PackPlacement::targets_with(const std::vector<ListedFile>& files) const {
+    std::set<std::string> targets;
+    for (const ListedFile& file : files) targets.insert(file.target);
+    for (const Override& each : overrides_) targets.insert(*each.target);
+    return {targets.begin(), targets.end()};
+}
+
 void PackPlacement::for_each_file(const std::vector<ListedFile>& files, std::stop_token stop,
                                   const std::function<void(std::size_t index, std::stop_token stop)>& work,
                                   const std::function<void(std::size_t index)>& finished) {

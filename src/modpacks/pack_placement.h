@@ -23,6 +23,8 @@ public:
     ownership::Arrival fetch_file(std::size_t index, const ListedFile& file, std::stop_token stop);
 
     const std::vector<Override>& overrides() const { return overrides_; }
+    /// Where these files and the overrides are to lie, in the order of their paths.
+    std::vector<std::string> targets_with(const std::vector<ListedFile>& files) const;
     /// After for_each_file. Throws a text that names it.
     ownership::Arrival unpacked_override(std::size_t index) const;
 

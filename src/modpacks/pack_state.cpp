@@ -4,6 +4,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "modpacks/pack_paths.h"
+#include "ownership/game_files.h"
 
 #include <algorithm>
 
@@ -79,6 +80,19 @@ void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack) {
     throw Error("Das Torvane-Modpack „" + pack.name +
                 "“ ist unvollständig angelegt: " + join(missing, " und ") +
                 " fehlt. Bitte im Admin-Bereich ergänzen (zum Beispiel Minecraft 1.20.1 mit Forge).");
+}
+
+std::vector<std::string> content_paths(const std::vector<content::TorvaneModpackMod>& mods,
+                                       const std::vector<content::TorvaneModpackFile>& files) {
+    std::vector<std::string> paths;
+    for (const content::TorvaneModpackMod& mod : mods) {
+        if (const auto name = modpack_file_name(mod.fileName)) paths.push_back("mods/" + *name);
+    }
+    for (const content::TorvaneModpackFile& file : files) {
+        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        if (!ownership::project_folder(path).empty()) paths.push_back(path);
+    }
+    return paths;
 }
 
 const std::string& display_name(const content::TorvaneModpackFile& file) {

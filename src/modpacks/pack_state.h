@@ -40,6 +40,10 @@ bool pack_has_changed(const TorvanePackState& installed, const content::TorvaneM
 /// Throws when the pack names no game version or no loader.
 void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack);
 
+/// Where the mods, resource packs and shader packs lie that a pack lists.
+std::vector<std::string> content_paths(const std::vector<content::TorvaneModpackMod>& mods,
+                                       const std::vector<content::TorvaneModpackFile>& files);
+
 /// Its path in the game directory, as the pack spells it.
 const std::string& display_name(const content::TorvaneModpackFile& file);
 

@@ -161,14 +161,6 @@ ListedFile listed_in_index(MrIndexFile entry, bool optional) {
     return file;
 }
 
-/// "AANobbMI" of "https://cdn.modrinth.com/data/AANobbMI/versions/b1/sodium.jar".
-std::optional<std::string> modrinth_project_in(const std::string& url) {
-    const std::vector<std::string_view> parts = split(url, '/');
-    if (parts.size() < 8 || parts[2] != "cdn.modrinth.com" || parts[3] != "data" || parts[5] != "versions")
-        return std::nullopt;
-    return percent_decode(parts[4]);
-}
-
 ListedFile listed_on_curseforge(const content::CurseForgeFile& record, const content::CurseForgeMod* project,
                                 bool optional) {
     ListedFile file{.name = record.fileName, .optional = optional, .digest = record.sha1().value_or("")};
@@ -194,13 +186,13 @@ void find_origins_on_modrinth(const content::ContentLookup& lookup, std::vector<
                               std::stop_token stop) {
     std::set<content::ProjectKey> projects;
     for (const ListedFile& file : files) {
-        if (const auto id = modrinth_project_in(file.url)) projects.emplace("modrinth", *id);
+        if (const auto project = content::project_named_in(file.url)) projects.insert(*project);
     }
     if (projects.empty()) return;
     const std::map<content::ProjectKey, std::string> titles = lookup.titles_of(projects, stop);
     for (ListedFile& file : files) {
-        const auto project = titles.find({"modrinth", modrinth_project_in(file.url).value_or("")});
-        if (project != titles.end()) file.origin = origin_of(file.target, *project);
+        if (const auto project = content::project_named_in(file.url))
+            file.origin = origin_of(file.target, *project, titles);
     }
 }
 

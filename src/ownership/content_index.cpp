@@ -43,6 +43,9 @@ void ContentIndex::record_content_index_entries(const std::vector<ContentIndexEn
             const bool is_the_same = entry.source == fresh.source && entry.projectId == fresh.projectId;
             const ContentIndexEntry before = std::exchange(entry, fresh);
             entry.filename = without_disabled(fresh.filename);
+            if (entry.title.empty())
+                entry.title =
+                    is_the_same ? before.title : std::filesystem::path(entry.filename).stem().native();
             if (!is_the_same) continue;
             if (!entry.summary) entry.summary = before.summary;
             if (!entry.iconUrl) entry.iconUrl = before.iconUrl;

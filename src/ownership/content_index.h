@@ -42,8 +42,8 @@ public:
 
     /// Empty when the file is missing or damaged.
     IndexEntries load_content_index() const;
-    /// Each takes the place of the entry with its folder and name; a summary and an icon that are known stay
-    /// where the new entry of that project has none. The file is written once.
+    /// Each takes the place of the entry with its folder and name; a title, a summary and an icon that are
+    /// known stay where the new entry of that project has none. The file is written once.
     void record_content_index_entries(const std::vector<ContentIndexEntry>& entries) const;
 
 private:

@@ -15,8 +15,13 @@ template <>
 struct json::Describe<ownership::Replacement> {
     using R = ownership::Replacement;
     static constexpr Field fields[] = {
-        field<&R::path>(),   field<&R::by>(),     field<&R::sha1>(),
-        field<&R::sha256>(), field<&R::sha512>(), field<&R::onlyFor>().defaulted(),
+        field<&R::path>(),
+        field<&R::by>(),
+        field<&R::sha1>(),
+        field<&R::sha256>(),
+        field<&R::sha512>(),
+        field<&R::onlyFor>().defaulted(),
+        field<&R::isPlayers>().defaulted(),
     };
     static constexpr Info info{"Replacement", fields};
 };
@@ -72,6 +77,7 @@ public:
             const Digests& known = departure.digests;
             const WantedDigests kinds{!known.sha1.empty(), !known.sha256.empty(), !known.sha512.empty()};
             const bool is_told = kinds.sha1 || kinds.sha256 || kinds.sha512;
+            if (!is_told && has_become_the_players(name)) continue;
             if (is_told && are_equal(digests_of(path, kinds), known) != true) continue;
             // The other one may mean another file, which doesn't lie here any more.
             if (is_named && (!is_told || files_.belongs_to_another(bringer_, path, digests_of(path))))
@@ -85,17 +91,27 @@ public:
         const std::optional<Fate> fate = files_.fate_by_name(bringer_, arrival, stop_);
         if (fate == Fate::place_taken) return tell(*fate, "");
         const std::lock_guard lock(files_.mutex_);
-        if (fate == Fate::is_there) return keep(arrival, mod_ids);
+        if (files_.together_.contains(name_of(arrival.path))) {
+            for (const std::string& id : mod_ids) {
+                if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
+                    return take_no_place(arrival, first->second);
+            }
+        }
+        if (fate == Fate::is_there) {
+            const std::string name = name_of(arrival.path);
+            const bool leaves =
+                files_.together_.contains(name) &&
+                (leaving_.contains(name) || leaving_.contains(name + std::string(disabled_ending)));
+            return leaves ? tell(Fate::place_taken, "") : keep(arrival, mod_ids);
+        }
         // An undo takes away what has taken the place.
         const std::set<std::string> none;
         const Meeting meeting =
             files_.meet(bringer_, arrival, mod_ids, stop_, bringer_.kind == Kind::undo ? leaving_ : none);
         if (meeting.fate == Fate::place_taken) {
-            if (const std::string tag = tag_of(bringer_); !tag.empty())
-                note({name_of(arrival.path), name_of(meeting.taken_by), arrival.digests.sha1,
-                      arrival.digests.sha256, arrival.digests.sha512, tag});
-            return tell(Fate::place_taken, "");
+            return take_no_place(arrival, name_of(meeting.taken_by));
         }
+        for (const std::string& id : mod_ids) by_mod_id_.emplace(id, name_of(arrival.path));
         place(std::move(arrival), meeting.replaced);
     }
 
@@ -115,6 +131,15 @@ private:
     void tell(Fate fate, std::string path) {
         change_.fates.push_back(fate);
         change_.paths.push_back(std::move(path));
+    }
+
+    void take_no_place(const Arrival& arrival, const std::string& taken_by) {
+        const std::string tag =
+            files_.comes_first(taken_by, name_of(arrival.path)) ? whoever_brings_both : tag_of(bringer_);
+        if (!tag.empty())
+            note({name_of(arrival.path), taken_by, arrival.digests.sha1, arrival.digests.sha256,
+                  arrival.digests.sha512, tag});
+        tell(Fate::place_taken, "");
     }
 
     /// The file needs no placing, but it may not be alone.
@@ -158,7 +183,8 @@ private:
             change(off, FileChange::CopyOf{files_.game_dir / other.path});
         }
         const Digests digests = digests_of(other.path);
-        note({name_of(other.path), by, digests.sha1, digests.sha256, digests.sha512, ""});
+        note({name_of(other.path), by, digests.sha1, digests.sha256, digests.sha512, "",
+              bringer_.kind == Kind::player});
         leaving_.insert(other.path);
     }
 
@@ -178,9 +204,19 @@ private:
         }
     }
 
+    /// He has put another version in the place of a file of the same name.
+    bool has_become_the_players(const std::string& name) const {
+        return std::ranges::any_of(notes_, [&](const Replacement& replaced) {
+            return replaced.path == name && replaced.by == name && replaced.isPlayers;
+        });
+    }
+
     /// The one that comes is replaced by nobody any more, and stands for all that the replaced one stood for.
     void note_arrival(const Arrival& arrival) {
         const std::string name = name_of(arrival.path);
+        for (Replacement& replaced : notes_) {
+            if (replaced.by == name) replaced.isPlayers = bringer_.kind == Kind::player;
+        }
         std::string successor;
         std::erase_if(notes_, [&](const Replacement& replaced) {
             const bool is_it =
@@ -215,7 +251,8 @@ private:
                    are_equal(known.digests(), fresh.digests()).value_or(true);
         });
         for (Replacement& known : notes_) {
-            if (fresh.onlyFor.empty() && known.by == fresh.path) known.by = fresh.by;
+            if (fresh.onlyFor.empty() && known.by == fresh.path)
+                known.by = fresh.by, known.isPlayers = fresh.isPlayers;
         }
         notes_.push_back(std::move(fresh));
     }
@@ -259,6 +296,7 @@ private:
     Change change_;
     std::vector<Replacement> notes_;
     std::set<std::string> leaving_, targets_;
+    std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
 };
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids)
@@ -275,6 +313,11 @@ GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<
 
 GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });
+}
+
+void GameFiles::belong_together(const std::vector<std::string>& paths) {
+    const std::lock_guard lock(mutex_);
+    for (const std::string& path : paths) together_.emplace(name_of(path), together_.size());
 }
 
 Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,

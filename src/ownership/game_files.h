@@ -69,7 +69,8 @@ enum class Fate {
 struct Replacement {
     std::string path, by; // without ".disabled"
     std::string sha1, sha256, sha512;
-    std::string onlyFor; // it never lay there: only who is named here has found another in its place
+    std::string onlyFor;    // it never lay there: only who is named here has found another in its place
+    bool isPlayers = false; // the one at `by`, though a record may name a file that was called alike
 
     Digests digests() const { return {0, sha1, sha256, sha512}; }
     bool operator==(const Replacement&) const = default;
@@ -109,6 +110,10 @@ public:
     ~GameFiles();
 
     const std::filesystem::path game_dir;
+
+    /// What one pack brings, before it asks about any of it. None of these is another version of the others,
+    /// unless a loader would take two for one mod: then the first of this list stays.
+    void belong_together(const std::vector<std::string>& paths);
 
     /// Whether a file has to be fetched. Reads no other jar. Throws when the player may not replace what is
     /// there. A mod tells its ids only when it has come, so its place may still turn out to be taken.
@@ -155,6 +160,7 @@ private:
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
     std::string project_of(const std::string& path) const;
     bool is_present(const std::string& path) const;
+    bool comes_first(const std::string& name, const std::string& other) const;
 
     void note_changes(const Change& change);
 
@@ -165,6 +171,7 @@ private:
     std::vector<Replacement> replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
+    std::map<std::string, std::size_t> together_; // by name: the place in the pack's list
     std::set<std::string> brought_; // since this was made, by name; records don't tell of them yet
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path

@@ -87,15 +87,16 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
     };
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements_) {
-        const bool holds = replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag;
+        if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
+                                          .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
+            continue;
+        const bool is_second = comes_first(replaced.by, name);
+        const bool holds = is_second || (replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag);
         // What is mandatory comes again when the player has switched the other off.
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)
                                 : is_present(replaced.by);
-        if (holds && stands && replaced.path == name && !is_its_own(replaced.by) &&
-            are_equal(replaced.digests(), wanted.digests)
-                .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
-            return Fate::place_taken;
+        if (holds && stands && (is_second || !is_its_own(replaced.by))) return Fate::place_taken;
     }
     return std::nullopt;
 }
@@ -128,6 +129,7 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
     const bool has_replaced_builds =
         bringer.kind == Kind::undo || std::ranges::any_of(meeting.replaced, is_of_this_pack);
     const auto verdict_on = [&](const Other& other) {
+        if (comes_first(name_of(other.path), name_of(wanted.path))) return Verdict::stands;
         if (other.is_own_build && !other.is_on() && has_replaced_builds) return Verdict::is_replaced;
         switch (bringer.kind) {
         case Kind::player:
@@ -175,8 +177,9 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
     std::vector<Other> others;
     for (const std::string& file : names_in(folder)) {
         const std::string path = folder + "/" + file;
+        const bool is_listed_too = together_.contains(name) && together_.contains(name_of(path));
         const bool is_same_project =
-            name_of(path) == name || (!project.empty() && project_of(path) == project) ||
+            name_of(path) == name || (!project.empty() && !is_listed_too && project_of(path) == project) ||
             std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
         std::vector<Owner> owners = records_.owners_of(path);
@@ -226,6 +229,11 @@ void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& 
 bool GameFiles::is_present(const std::string& path) const {
     return path_exists(game_dir / path, Links::followed) ||
            path_exists(game_dir / (path + std::string(disabled_ending)), Links::followed);
+}
+
+bool GameFiles::comes_first(const std::string& name, const std::string& other) const {
+    const auto first = together_.find(name), second = together_.find(other);
+    return first != together_.end() && second != together_.end() && first->second < second->second;
 }
 
 // Whose it is -----------------------------------------------------------------------------------------------

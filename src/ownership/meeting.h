@@ -29,5 +29,7 @@ bool leaves_switched_off(Bringer::Kind kind);
 
 /// Who alone has found its place taken, as the record of replacements tells it; empty for everybody.
 std::string tag_of(const Bringer& bringer);
+/// The same for a pack that brings two files that are one mod.
+inline constexpr const char* whoever_brings_both = "whoever brings both";
 
 } // namespace ownership

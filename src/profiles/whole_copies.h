@@ -1,14 +1,18 @@
-// Keeps an export or duplicate of a profile apart from an update of its modpack, so that the copy never holds
-// mods of two versions. The copy doesn't keep the directory's turn: the game can start while it runs.
+// Keeps an export, a duplicate or a share of a profile apart from an update of its modpack, so that the copy
+// never holds mods of two versions. The copy doesn't keep the directory's turn: the game can start while it
+// runs.
 #pragma once
 
+#include "ownership/game_files.h"
 #include "profiles/profiles.h"
 
-/// Profiles::keep_while_copying, once the work that is under way in the game directory has ended.
+/// Profiles::keep_while_copying, once the work that is under way in the game directory has ended, and also
+/// what a killed launcher had begun there.
 [[nodiscard]] inline Profiles::AtWork begin_whole_copy(Profiles& profiles, const std::string& id,
                                                        std::stop_token stop) {
-    const OneAtATime::Turn turn =
-        profiles.take_turns({profiles.find_profile_with_game_dir(id).game_dir}, stop);
+    const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(id).game_dir;
+    const OneAtATime::Turn turn = profiles.take_turns({game_dir}, stop);
+    ownership::finish_earlier_changes(game_dir, turn);
     return profiles.keep_while_copying(id, stop);
 }
 

@@ -6,6 +6,7 @@
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "profiles/token_files.h"
+#include "profiles/whole_copies.h"
 #include "sharing/share_archive.h"
 #include "sharing/share_checks.h"
 #include "sharing/share_files.h"
@@ -103,13 +104,13 @@ ShareDrafts::ShareDrafts(Profiles& profiles, const RunningGames& games, const Se
     : profiles_(profiles), games_(games), settings_(settings), digests_(digests),
       all_drafts_(profiles.user_folders().launcher_data_dir() / "profile-share-drafts") {}
 
-Profiles::Found ShareDrafts::load_share_source(const std::string& profile_id) const {
+/// Kept from being changed by a modpack's update for as long as the result lasts.
+Profiles::AtWork ShareDrafts::load_share_source(const std::string& profile_id, std::stop_token stop) const {
     validate_share_id(profile_id);
     if (games_.is_running_or_starting(profile_id)) throw Error("Das Quellprofil bitte zuerst beenden");
-    const Profile profile = profiles_.find_profile(profile_id);
-    const fs::path game_dir = profiles_.resolve_profile_game_dir(profile);
-    profiles_.user_folders().ensure_path_not_linked(game_dir);
-    return {profile, game_dir};
+    profiles_.user_folders().ensure_path_not_linked(
+        profiles_.resolve_profile_game_dir(profiles_.find_profile(profile_id)));
+    return begin_whole_copy(profiles_, profile_id, std::move(stop));
 }
 
 /// The outfits of all profiles, which are shared in the place of a profile's own copy.
@@ -134,7 +135,7 @@ fs::path ShareDrafts::share_draft_dir(const std::string& draft_id) const {
 }
 
 std::vector<SharedFile> ShareDrafts::scan(const std::string& profile_id, std::stop_token stop) const {
-    const fs::path game_dir = load_share_source(profile_id).game_dir;
+    const auto [profile, game_dir, kept] = load_share_source(profile_id, stop);
     std::vector<SharedFile> files = scan_shareable_files(game_dir, std::move(stop));
     const TokenFiles token_files(profiles_);
     const ownership::Records records = profiles_.records_of(game_dir);
@@ -150,7 +151,7 @@ std::vector<SharedFile> ShareDrafts::scan(const std::string& profile_id, std::st
 
 Draft ShareDrafts::prepare(const ShareOperation& operation, const std::string& profile_id,
                            const std::vector<std::string>& paths, const std::string& name) const {
-    const auto [profile, game_dir] = load_share_source(profile_id);
+    const auto [profile, game_dir, kept] = load_share_source(profile_id, operation.stop());
     Manifest manifest{std::string(share_format),
                       share_schema_version,
                       {name, profile.version, profile.loader, profile.loaderVersion}};

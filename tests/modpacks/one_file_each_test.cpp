@@ -54,16 +54,17 @@ protected:
     Names mods() const { return files_below(dir / "mods"); }
 
     /// As the player does in the search.
-    void take(const std::string& name) {
+    void take(const std::string& name) { take(name, jar(name)); }
+    void take(const std::string& name, const std::string& bytes) {
         const modpacks::Context& context = launcher().rooms().modpacks.context;
         const Profiles::AtWork work = context.profiles.take_turn(id, {});
         ownership::GameFiles game = modpacks::game_files_of(context, work);
-        put_file(folder / "fetched", jar(name));
-        game.bring(
-            {ownership::Bringer::Kind::player},
-            {{"mods/" + name, {}, modpacks::origin_of("mods/", {{"modrinth", name.substr(0, 1)}, name})},
-             FileChange::MoveOf{folder / "fetched"}},
-            {});
+        put_file(folder / "fetched", bytes);
+        game.bring({ownership::Bringer::Kind::player},
+                   {{"mods/" + name, ownership::published_digest(sha256_hex(bytes)),
+                     modpacks::origin_of("mods/", {"modrinth", name.substr(0, 1)}, {})},
+                    FileChange::MoveOf{folder / "fetched"}},
+                   {});
     }
     void launch() { modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {}); }
 
@@ -99,6 +100,48 @@ TEST_P(OneFileEachTest, APlatformsFileOfTheSameNameIsNoBuildOfThePlayers) {
     modrinth.add_version({.id = "A", .project = "a", .filename = "a-1.jar", .bytes = jar("a-1 for others")});
     put_file(dir / "mods/a-1.jar", jar("a-1 for others"));
     EXPECT_THAT(update_to({"a-1.jar", "b-1.jar"}), ElementsAre("a-1.jar", "b-1.jar"));
+}
+
+TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedIsHisThoughItIsCalledAsBefore) {
+    install({"a-1.jar", "b.jar"});
+    take("b.jar", jar("b, a newer one"));
+    launch();
+    EXPECT_THAT(update_to({"a-1.jar"}), ElementsAre("a-1.jar", "b.jar"));
+
+    EXPECT_THAT(update_to({"a-1.jar", "b.jar"}), ElementsAre("a-1.jar", "b.jar"));
+    EXPECT_THAT(update_to({"a-1.jar"}), ElementsAre("a-1.jar", "b.jar"))
+        << "the pack's own found its place taken";
+}
+
+TEST_P(OneFileEachTest, OfTwoVersionsInOnePackOneComesAndStays) {
+    install({"a-1.jar", "a-2.jar", "b-1.jar"});
+    const Names installed = mods();
+    EXPECT_EQ(installed.size(), 2u);
+    launch();
+    EXPECT_EQ(mods(), installed);
+    EXPECT_THAT(update_to({"a-1.jar", "a-2.jar", "b-2.jar"}), ElementsAre(installed[0], "b-2.jar"));
+    EXPECT_THAT(update_to({"a-3.jar", "b-2.jar"}), ElementsAre("a-3.jar", "b-2.jar"));
+}
+
+TEST_F(ModpackTest, ALibraryThatThePackHostsIsNotFetchedOnceMoreForWhatNeedsIt) {
+    const auto jar = [](const std::string& mod_id, const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":")" + mod_id + "\"}"}, {"version", version}});
+    };
+    modrinth.add_version({.id = "L2", .project = "lib", .filename = "lib-2.jar", .bytes = jar("lib", "2")});
+    modrinth.add_version({.id = "M1",
+                          .project = "map",
+                          .filename = "map.jar",
+                          .bytes = jar("map", "1"),
+                          .dependencies = {PretendedModrinth::dependency("lib")}});
+    site.set_modpack("p",
+                     {site.modpack_mod("lib", "lib-1.jar", jar("lib", "1")), platform_mod("modrinth", "M1")});
+    go_on_with(run("install_torvane_modpack", {{"modpackId", "p"}}));
+    for (int launches = 0; launches < 3; ++launches) {
+        EXPECT_THAT(files_below(dir / "mods"), ElementsAre("lib-1.jar", "map.jar"));
+        internet.forget_requests();
+        modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+        EXPECT_EQ(internet.requests().size(), 1u) << "whether there is a newer version of the pack";
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(EachKind, OneFileEachTest, testing::Values("torvane", "modrinth", "curseforge"),

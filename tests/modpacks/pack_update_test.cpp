@@ -41,6 +41,32 @@ protected:
     std::string installed_version() const { return stored("modpack_source.json").text_at("versionId"); }
 };
 
+TEST_F(PackUpdateTest, AResourcePackIsKnownByItsAddressThoughModrinthTellsNothingOfIt) {
+    const auto on_cdn = [&](const std::string& version) {
+        const std::string path = "/data/paint/versions/" + version + "/" + version + ".zip";
+        internet.answer(PretendedModrinth::cdn, path, PretendedAnswer{.body = jar_of(version)});
+        return with(listed("resourcepacks/" + version + ".zip", jar_of(version)),
+                    {{"downloads", Array{"https://" + PretendedModrinth::cdn + path}}});
+    };
+    modrinth.add_project("paint", "Paint", "resourcepack");
+    modrinth.add_version({.id = "paint-2", .project = "paint", .filename = "paint-2.zip"});
+    install_mrpack(mrpack({on_cdn("paint-1")}));
+    EXPECT_EQ(queue({{"kind", "modrinthMod"},
+                     {"versionId", "paint-2"},
+                     {"contentType", "resourcepack"},
+                     {"profileId", id}})
+                  .text_at("error"),
+              "");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"paint-2.zip"});
+
+    publish_mrpack("V2", mrpack({on_cdn("paint-3")}));
+    for (const char* path : {"/v2/projects*", "/v2/version_files*"})
+        internet.answer(PretendedModrinth::api, path, PretendedAnswer{.status = 500});
+    update();
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"paint-3.zip"});
+    EXPECT_EQ(for_profile("get_installed_mods_local").get<Array>()->front().text_at("title"), "paint-3");
+}
+
 TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
     install_mrpack(
         mrpack({listed("mods/same.jar", "same"), listed("mods/old.jar", "old"), listed("mods/a.jar", "a1")},

@@ -252,6 +252,16 @@ TEST_F(GameFilesTest, ARecordThatTellsAnotherContentHoldsNothingBack) {
     EXPECT_EQ(take_away(), Names());
 }
 
+TEST_F(GameFilesTest, AFileIsItsOwnersHoweverHisRecordSpellsThePath) {
+    put("mods/a.jar", "a-1");
+    for (const char* path : {"mods/a.jar", "/mods/a.jar", " mods\\\\a.jar ", "./mods//a.jar"}) {
+        put_file(dir / "torvane_pack.json",
+                 R"({"mods":[],"files":[{"fileName":"a.jar","path":")" + std::string(path) + "\"}]}");
+        work({Kind::pack, "first"}, {}, {{"mods/a.jar"}});
+        EXPECT_EQ(mods(), Names{"a.jar"}) << path;
+    }
+}
+
 TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
     put("mods/a-1.jar", "a-1");
     index("a-1.jar", "another platform's id");

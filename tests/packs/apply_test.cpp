@@ -256,6 +256,20 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     EXPECT_EQ(files_below(ben_dir / "mods"), Names{"alpha-1.jar"}) << "the modpack's";
 }
 
+TEST_F(PackApplyTest, AModThatThePackHasFromBothPlatformsComesOnce) {
+    const auto jar = [](const std::string& platform) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"from", platform}});
+    };
+    publish({.id = "M1", .project = "map", .filename = "map-fabric-1.jar", .bytes = jar("modrinth")});
+    curseforge.add_file({.id = 42, .project = 7, .filename = "map-1.jar", .bytes = jar("curseforge")});
+    add_entry("map");
+    add_entry("7", "curseforge");
+    for (int applications = 0; applications < 2; ++applications) {
+        apply();
+        EXPECT_EQ(files_below(anna_dir / "mods"), Names{"map-1.jar"});
+    }
+}
+
 TEST_F(PackApplyTest, AFailureInTheSecondProfileLeavesBothAsTheyWere) {
     add_data("servers.dat", "pack", "replace");
     add_mod("alpha");

@@ -6,6 +6,7 @@
 #include "profiles/folder_archive.h"
 #include "profiles/profile_fixture.h"
 #include "stand_ins/full_disk.h"
+#include "stand_ins/interrupted_change.h"
 
 namespace fs = std::filesystem;
 
@@ -282,4 +283,13 @@ TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOn
 
     EXPECT_EQ(exported(ExportOptions()), "mods/own.jar|profile.json|");
     EXPECT_EQ(picked({"mods/own.jar", "mods/demanded.jar"}), "game/mods/own.jar|profile.json|");
+}
+
+TEST_F(ProfileExportTest, WhatAKilledLauncherHadBegunIsFinishedBeforeItIsCopied) {
+    interrupt_replacement(game, "a-1.jar", "a-2.jar");
+    EXPECT_EQ(exported(ExportOptions()), "mods/a-2.jar|profile.json|");
+    interrupt_replacement(game, "a-2.jar", "a-3.jar");
+    const fs::path copy = game_dir(duplicate_profile(profiles, id, "copy"));
+    EXPECT_FALSE(fs::exists(copy / "mods/a-2.jar"));
+    EXPECT_TRUE(fs::exists(copy / "mods/a-3.jar"));
 }

@@ -3,6 +3,7 @@
 #include "app/launcher.h"
 #include "app/rooms.h"
 #include "core/archive/archive.h"
+#include "stand_ins/interrupted_change.h"
 
 #include <sys/stat.h>
 
@@ -233,6 +234,11 @@ TEST_F(ShareDraftsTest, AFileThatChangesMeanwhileIsNotPackedUnderItsOldDigest) {
     const auto listening = on_progress([&] { put_file(game / "mods/x.jar", "new"); });
     EXPECT_EQ(prepare({"mods/x.jar"}), "Datei wurde während der Vorbereitung geändert: mods/x.jar");
     EXPECT_TRUE(no_draft_is_left());
+}
+
+TEST_F(ShareDraftsTest, WhatAKilledLauncherHadBegunIsFinishedBeforeItIsShared) {
+    interrupt_replacement(game, "a-1.jar", "a-2.jar");
+    EXPECT_EQ(offered(), (std::vector<std::string>{"mods/a-2.jar mods"}));
 }
 
 TEST_F(ShareDraftsTest, AnUnfinishedDraftGoesAtTheNextStart) {

@@ -13,6 +13,7 @@
 #include "profiles/running_games.h"
 
 #include <iostream>
+#include <ranges>
 
 namespace fs = std::filesystem;
 
@@ -142,8 +143,10 @@ private:
                                          pack_.record.id};
         std::set<content::ProjectKey> untitled;
         for (Planned& planned : planned_) {
-            const ownership::GameFiles files(context_.base, planned.game_dir,
-                                             context_.profiles.playing_in(planned.game_dir));
+            ownership::GameFiles files(context_.base, planned.game_dir,
+                                       context_.profiles.playing_in(planned.game_dir));
+            const auto paths = std::views::keys(planned.content.files);
+            files.belong_together({paths.begin(), paths.end()});
             const ownership::IndexEntries index =
                 ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
                     .load_content_index();

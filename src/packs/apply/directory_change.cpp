@@ -7,6 +7,8 @@
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 
+#include <ranges>
+
 namespace fs = std::filesystem;
 
 namespace packs {
@@ -16,7 +18,10 @@ using ownership::Arrival, ownership::Departure, ownership::Fate, ownership::Want
 DirectoryChange::DirectoryChange(const Context& context, const OpenPack& pack, const ProfileApplyPlan& plan,
                                  const OneAtATime::Turn& turn, ownership::Bringer::Kind kind)
     : context_(context), store_(pack.folder.files), plan_(plan), bringer_{kind, pack.record.id},
-      files_(context.base, plan.game, context.profiles.playing_in(plan.game), turn) {}
+      files_(context.base, plan.game, context.profiles.playing_in(plan.game), turn) {
+    const auto paths = std::views::keys(plan.files);
+    files_.belong_together({paths.begin(), paths.end()});
+}
 
 Wanted DirectoryChange::wanted(const std::string& path, const std::string& hash) const {
     Wanted file{path, {.sha256 = hash}, {}};

@@ -320,6 +320,23 @@ TEST_F(PackApplyTest, AfterAMoveOfTheDataFolderTheProfilesThatAreLeftAreUndone) 
     EXPECT_EQ(both_but_index(), Files{});
 }
 
+TEST_F(PackApplyTest, AnUndoGoesWhereTheFilesAreNotWhereTheProfilePlaysNow) {
+    put_file(anna_dir / "servers.dat", "mine");
+    add_data("servers.dat", "pack", "replace");
+    const Files before = contents_below(anna_dir);
+    const std::string backup = apply();
+    const Value stored = run("get_profiles");
+    for (Value profile : *stored.get<Array>()->front().get<Array>()) {
+        if (profile.text_at("id") != anna) continue;
+        profile["gameDir"] = (folder / "disk").string();
+        run("update_profile", {{"profile", profile}});
+    }
+    put_file(folder / "disk/servers.dat", "pack");
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(anna_dir), before);
+    EXPECT_EQ(read_file(folder / "disk/servers.dat"), "pack");
+}
+
 TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     add_data("servers.dat", "pack", "replace");
     for (const fs::path& dir : {anna_dir, ben_dir}) put_file(dir / "servers.dat", "mine");

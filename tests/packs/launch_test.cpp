@@ -48,6 +48,7 @@ protected:
 TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
     add_template("a.toml", "a");
     add_data("servers.dat", "servers", "replace");
+    add_data("saves/Insel/level.dat", "world", "keep");
     play();
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
     EXPECT_EQ(files_below(anna_dir), Names{});

@@ -38,7 +38,12 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
         if (fate == Fate::comes) return true;
         if (is_the_packs(path, fate)) recorded[path] = hash;
     }
-    return recorded != plan_.recorded || std::ranges::any_of(plan_.owned, [&](const auto& owned) {
+    // Data that the pack leaves to the player is his, whatever the record says: that alone is no change.
+    PackFileHashes earlier = plan_.recorded;
+    std::erase_if(earlier, [&](const auto& file) {
+        return !is_content_path(file.first) && !recorded.contains(file.first);
+    });
+    return recorded != earlier || std::ranges::any_of(plan_.owned, [&](const auto& owned) {
                return !plan_.files.contains(owned.first) &&
                       path_exists(plan_.game / owned.first, Links::followed);
            });

@@ -185,6 +185,21 @@ TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
     EXPECT_EQ(contents_below(world), players);
 }
 
+TEST_F(PackDataTest, AWorldThatIsTakenAgainStandsAloneInThePack) {
+    const auto take_world = [&](const char* region) {
+        const Names files{"saves/Insel/level.dat", "saves/Insel/" + std::string(region)};
+        for (const std::string& file : files) put_file(anna_dir / file, region);
+        prepare("add_pack_data", {{"profileId", anna}, {"paths", Array(files.begin(), files.end())}});
+    };
+    take_world("old.mca");
+    fs::remove_all(anna_dir / "saves");
+    take_world("new.mca");
+    put_file(anna_dir / "saves/Insel/more.mca");
+    prepare("add_pack_data", {{"profileId", anna}, {"paths", Array{"saves/Insel/more.mca"}}});
+    apply();
+    EXPECT_EQ(files_below(ben_dir / "saves/Insel"), (Names{"level.dat", "more.mca", "new.mca"}));
+}
+
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {
     const fs::path main_dir = run("get_settings").text_at("gameDir");
     add_data(outfits, R"({"version":1,"outfits":[{"name":"Neu"}]})", "merge");

@@ -152,6 +152,19 @@ DataEntry entry_from(const PackSource& source, const std::string& path, const st
     return entry;
 }
 
+/// A world that is taken again takes the earlier one's place in the pack, as regions of two don't fit
+/// together. Files that it has, too, stay: they may have been taken one after another.
+void forget_earlier_worlds(DataManifest& manifest, const fs::path& game_dir,
+                           const std::vector<std::string>& taken) {
+    for (const std::string& path : taken) {
+        const std::string world = world_of(path);
+        if (world.empty() || path != world + "level.dat") continue;
+        std::erase_if(manifest.entries, [&](const DataEntry& entry) {
+            return entry.path.starts_with(world) && !path_exists(game_dir / entry.path, Links::not_followed);
+        });
+    }
+}
+
 } // namespace
 
 PackSource resolve_pack_source(const Context& context, const std::string& profile_id) {
@@ -206,6 +219,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
             manifest.add(addition.take(source.game_dir / path, entry_from(source, path, origin)));
         }
     }
+    forget_earlier_worlds(manifest, source.game_dir, paths);
     addition.store(manifest, stop);
     open.folder.save_prepared_pack(pack);
     open.folder.save_data_manifest(manifest);

@@ -5,6 +5,8 @@
 
 #include <future>
 
+#include <sys/stat.h>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -347,6 +349,28 @@ TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     put_file(ben_dir / "servers.dat.torvane-tmp", "pack");
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both(), before);
+}
+
+TEST_F(PackApplyTest, AWorldThatAKilledLauncherHasHalfReplacedIsWholeAtTheNextStart) {
+    const fs::path world = anna_dir / "saves/Insel";
+    const auto known = [&](const char* name) {
+        struct stat status {};
+        EXPECT_EQ(stat((world / name).c_str(), &status), 0);
+        return Object{{"inode", std::uint64_t(status.st_ino)},
+                      {"size", std::uint64_t(status.st_size)},
+                      {"modifiedAt", status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec}};
+    };
+    put_file(world / "level.dat", "new");
+    put_file(world / "r.mca", "old");
+    put_file(world / "r.mca.torvane-tmp", "new");
+    const Array changes{Object{{"path", "saves/Insel/r.mca"},
+                               {"before", known("r.mca")},
+                               {"after", known("r.mca.torvane-tmp")},
+                               {"keepAs", ""}}};
+    quit();
+    put_file(anna_dir / ".torvane/unfinished-change.json", json::write_compact_json(changes));
+    run("get_profiles");
+    EXPECT_EQ(contents_below(world), (Files{{"level.dat", "new"}, {"r.mca", "new"}}));
 }
 
 TEST_F(PackApplyTest, AVeryLongRecordIsUndoneToo) {

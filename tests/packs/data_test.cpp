@@ -174,8 +174,12 @@ TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
     const Files players{{"level.dat", "mine"}, {"data/token:1.jar", "mine"}},
         packs{{"level.dat", "pack"}, {"region/r.mca", "pack"}};
     for (const auto& [path, content] : players) put_file(world / path, content);
-    apply();
+    const std::string first = apply();
     EXPECT_EQ(contents_below(world), players);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
+    EXPECT_EQ(undo(first), undone);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), Files{});
+    apply();
     EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
 
     add_world("replace");

@@ -276,7 +276,9 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
     for (const std::string& path : paths) add_data(path, "fov:1\n", "replace");
     for (const char* path : {"config/a.toml", "config/b.toml", "options.txt"})
         put_file(anna_dir / path, "fov:0\n");
+    put_file(ben_dir / "options.txt", "fov:1\n"); // as the pack has it
     const std::string backup = apply();
+    put_file(ben_dir / "options.txt", "fov:2\n");
     put_file(anna_dir / "options.txt", "fov:1\nmusic:0\n");
     put_file(anna_dir / "config/a.toml", "by the mod");
     put_file(anna_dir / "saves/Insel/new.mca");
@@ -296,7 +298,7 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
                      {"saves/Insel/level.dat", "fov:1\n"},
                      {"saves/Insel/new.mca", read_file(anna_dir / "saves/Insel/new.mca")},
                      {"saves/Insel/r.mca", "fov:1\n"}}));
-    EXPECT_EQ(contents_below(ben_dir), Files{});
+    EXPECT_EQ(contents_below(ben_dir), (Files{{"options.txt", "fov:2\n"}}));
     EXPECT_EQ(read_file(options), "fov:1\nmusic:0\n");
 }
 

@@ -190,18 +190,19 @@ TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
 }
 
 TEST_F(PackDataTest, AWorldThatIsTakenAgainStandsAloneInThePack) {
-    const auto take_world = [&](const char* region) {
-        const Names files{"saves/Insel/level.dat", "saves/Insel/" + std::string(region)};
-        for (const std::string& file : files) put_file(anna_dir / file, region);
-        prepare("add_pack_data", {{"profileId", anna}, {"paths", Array(files.begin(), files.end())}});
+    const auto take = [&](const Names& files) {
+        for (const std::string& file : files) put_file(anna_dir / "saves" / file);
+        Array paths;
+        for (const std::string& file : files) paths.emplace_back("saves/" + file);
+        prepare("add_pack_data", {{"profileId", anna}, {"paths", paths}});
+        return each(*on_pack("get_pack_data").find("entries"), "path");
     };
-    take_world("old.mca");
+    take({"Insel/level.dat", "Insel/old.mca"});
     fs::remove_all(anna_dir / "saves");
-    take_world("new.mca");
-    put_file(anna_dir / "saves/Insel/more.mca");
-    prepare("add_pack_data", {{"profileId", anna}, {"paths", Array{"saves/Insel/more.mca"}}});
-    apply();
-    EXPECT_EQ(files_below(ben_dir / "saves/Insel"), (Names{"level.dat", "more.mca", "new.mca"}));
+    take({"Insel/level.dat", "Insel/new.mca"});
+    EXPECT_EQ(take({"Insel/more.mca"}),
+              (Names{"saves/Insel/level.dat", "saves/Insel/new.mca", "saves/Insel/more.mca"}));
+    EXPECT_EQ(take({"insel/level.dat"}), Names{"saves/insel/level.dat"});
 }
 
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {

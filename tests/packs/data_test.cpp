@@ -152,15 +152,17 @@ TEST_F(PackDataTest, WhatBelongsToTheInstallationAndWhatSaysTheSameStays) {
             put_file(anna_dir / path, own);
             add_data(path, pack_file, strategy);
         }
-        put_file(anna_dir / "options.txt", "sound:1\nfov:2\n");
-        add_data("options.txt", "fov:2\nsound:1\n", strategy);
+        // The first two are written by each launch.
+        const std::string options = "narrator:0\nfullscreen:false\nsound:1\nfov:2\n";
+        put_file(anna_dir / "options.txt", options);
+        add_data("options.txt", "fov:2\nsound:1\nfullscreen:true\n", strategy);
         apply();
         EXPECT_EQ(json::parse(read_file(anna_dir / preferences)),
                   json::parse(R"({"settings":{"hud":3,"keys.key.torvane_physics.a":"K","physics.g":2}})"))
             << strategy;
         EXPECT_EQ(*json::parse(read_file(anna_dir / other)).find("settings")->find("physics.g"), 9)
             << "somebody else's setting is the pack's";
-        EXPECT_EQ(read_file(anna_dir / "options.txt"), "sound:1\nfov:2\n");
+        EXPECT_EQ(read_file(anna_dir / "options.txt"), options);
     }
 }
 

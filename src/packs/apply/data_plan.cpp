@@ -85,6 +85,14 @@ bool is_still_the_packs(const Context& context, const ProfileApplyPlan& plan, co
            digest_capped(context.base.digests, plan.game / path, stop).sha256 == recorded->second;
 }
 
+/// The launcher itself sets them before each start. Were they a difference, a pack would replace the options
+/// again and again.
+std::set<std::string_view> options_of_each_launch(const Context& context) {
+    std::set<std::string_view> keys{"fullscreen", "overrideWidth", "overrideHeight"};
+    if (context.settings.load_settings_or_default().gameDisableNarrator) keys.insert("narrator");
+    return keys;
+}
+
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
                 const ProfileApplyPlan& plan, const PresentWorlds& worlds, const std::stop_token& stop) {
     const fs::path target = plan.game / entry.path, stored = store.path_of(entry.hash);
@@ -120,7 +128,9 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
         }
         if (is_looked_into && entry.path.ends_with(".json"))
             bytes = with_settings_of_installation(current, *bytes);
-        if (says_the_same(entry.path, current, *bytes)) decision.placed = decision.replaced;
+        const std::set<std::string_view> passed_over =
+            is_options ? options_of_each_launch(context) : std::set<std::string_view>();
+        if (says_the_same(entry.path, current, *bytes, passed_over)) decision.placed = decision.replaced;
     } else if (exists) {
         decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
     }

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "launch/game_dir_files.h"
+#include "ownership/game_files.h"
 #include "profiles/profile_in_making.h"
 
 #include <chrono>
@@ -72,11 +73,28 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
 
 Launcher::~Launcher() { base_.tasks.stop(); }
 
+namespace {
+
+/// A world may be half replaced: nobody is to copy or play it so.
+void finish_left_changes(Profiles& profiles) {
+    pass_over_errors([&] {
+        for (const Profile& profile : profiles.load_profile_store().profiles) {
+            const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
+            if (!ownership::has_unfinished_changes(game_dir)) continue;
+            pass_over_errors(
+                [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
+        }
+    });
+}
+
+} // namespace
+
 /// Clears away what a killed launcher has left, and starts what runs in the background. The page's first call
 /// waits for this, so whatever takes time is a task.
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
     remove_left_argument_files(rooms_->profiles.store);
+    finish_left_changes(rooms_->profiles.store);
     rooms_->sharing.drafts.remove_unfinished();
     base_.tasks.start(
         [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });

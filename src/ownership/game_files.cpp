@@ -381,6 +381,10 @@ void finish_earlier_changes(const fs::path& game_dir, const OneAtATime::Turn&) {
     for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) remove_all_left_in(game_dir / folder);
 }
 
+bool has_unfinished_changes(const fs::path& game_dir) {
+    return path_exists(journal_of(game_dir).file, Links::not_followed);
+}
+
 void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush) {
     std::vector<FileChange> files;
     std::set<fs::path> game_dirs;

@@ -180,6 +180,7 @@ private:
 /// Completes what a killed launcher had begun, as GameFiles does: to be called before another record of the
 /// directory is read, which may have been about to be replaced.
 void finish_earlier_changes(const std::filesystem::path& game_dir, const OneAtATime::Turn& turn);
+bool has_unfinished_changes(const std::filesystem::path& game_dir);
 
 /// Makes all changes of several directories, or none. Throws when somebody has changed a file that a plan
 /// relies on; nothing has changed then. Without `flush`, the caller sees to it that the disk has all.

@@ -127,7 +127,6 @@ TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesOrNone) {
         old["same0"] = fresh["same0"] = "own";
         write_file_atomic(root / "same0", "own");
         finish_changes(journal);
-        for (const FileChange& change : all) remove_left_beside(change.target);
         EXPECT_TRUE(files() == old || files() == fresh) << delay;
         if (has_ended) {
             EXPECT_EQ(files(), fresh);

@@ -5,6 +5,8 @@
 
 #include <future>
 
+#include <sys/stat.h>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -288,7 +290,9 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
     for (const std::string& path : paths) add_data(path, "fov:1\n", "replace");
     for (const char* path : {"config/a.toml", "config/b.toml", "options.txt"})
         put_file(anna_dir / path, "fov:0\n");
+    put_file(ben_dir / "options.txt", "fov:1\n"); // as the pack has it
     const std::string backup = apply();
+    put_file(ben_dir / "options.txt", "fov:2\n");
     put_file(anna_dir / "options.txt", "fov:1\nmusic:0\n");
     put_file(anna_dir / "config/a.toml", "by the mod");
     put_file(anna_dir / "saves/Insel/new.mca");
@@ -308,7 +312,7 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
                      {"saves/Insel/level.dat", "fov:1\n"},
                      {"saves/Insel/new.mca", read_file(anna_dir / "saves/Insel/new.mca")},
                      {"saves/Insel/r.mca", "fov:1\n"}}));
-    EXPECT_EQ(contents_below(ben_dir), Files{});
+    EXPECT_EQ(contents_below(ben_dir), (Files{{"options.txt", "fov:2\n"}}));
     EXPECT_EQ(read_file(options), "fov:1\nmusic:0\n");
 }
 
@@ -334,6 +338,23 @@ TEST_F(PackApplyTest, AfterAMoveOfTheDataFolderTheProfilesThatAreLeftAreUndone) 
     EXPECT_EQ(both_but_index(), Files{});
 }
 
+TEST_F(PackApplyTest, AnUndoGoesWhereTheFilesAreNotWhereTheProfilePlaysNow) {
+    put_file(anna_dir / "servers.dat", "mine");
+    add_data("servers.dat", "pack", "replace");
+    const Files before = contents_below(anna_dir);
+    const std::string backup = apply();
+    const Value stored = run("get_profiles");
+    for (Value profile : *stored.get<Array>()->front().get<Array>()) {
+        if (profile.text_at("id") != anna) continue;
+        profile["gameDir"] = (folder / "disk").string();
+        run("update_profile", {{"profile", profile}});
+    }
+    put_file(folder / "disk/servers.dat", "pack");
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(anna_dir), before);
+    EXPECT_EQ(read_file(folder / "disk/servers.dat"), "pack");
+}
+
 TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     add_data("servers.dat", "pack", "replace");
     for (const fs::path& dir : {anna_dir, ben_dir}) put_file(dir / "servers.dat", "mine");
@@ -344,6 +365,28 @@ TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     put_file(ben_dir / "servers.dat.torvane-tmp", "pack");
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both(), before);
+}
+
+TEST_F(PackApplyTest, AWorldThatAKilledLauncherHasHalfReplacedIsWholeAtTheNextStart) {
+    const fs::path world = anna_dir / "saves/Insel";
+    const auto known = [&](const char* name) {
+        struct stat status {};
+        EXPECT_EQ(stat((world / name).c_str(), &status), 0);
+        return Object{{"inode", std::uint64_t(status.st_ino)},
+                      {"size", std::uint64_t(status.st_size)},
+                      {"modifiedAt", status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec}};
+    };
+    put_file(world / "level.dat", "new");
+    put_file(world / "r.mca", "old");
+    put_file(world / "r.mca.torvane-tmp", "new");
+    const Array changes{Object{{"path", "saves/Insel/r.mca"},
+                               {"before", known("r.mca")},
+                               {"after", known("r.mca.torvane-tmp")},
+                               {"keepAs", ""}}};
+    quit();
+    put_file(anna_dir / ".torvane/unfinished-change.json", json::write_compact_json(changes));
+    run("get_profiles");
+    EXPECT_EQ(contents_below(world), (Files{{"level.dat", "new"}, {"r.mca", "new"}}));
 }
 
 TEST_F(PackApplyTest, AVeryLongRecordIsUndoneToo) {

@@ -152,15 +152,17 @@ TEST_F(PackDataTest, WhatBelongsToTheInstallationAndWhatSaysTheSameStays) {
             put_file(anna_dir / path, own);
             add_data(path, pack_file, strategy);
         }
-        put_file(anna_dir / "options.txt", "sound:1\nfov:2\n");
-        add_data("options.txt", "fov:2\nsound:1\n", strategy);
+        // The first two are written by each launch.
+        const std::string options = "narrator:0\nfullscreen:false\nsound:1\nfov:2\n";
+        put_file(anna_dir / "options.txt", options);
+        add_data("options.txt", "fov:2\nsound:1\nfullscreen:true\n", strategy);
         apply();
         EXPECT_EQ(json::parse(read_file(anna_dir / preferences)),
                   json::parse(R"({"settings":{"hud":3,"keys.key.torvane_physics.a":"K","physics.g":2}})"))
             << strategy;
         EXPECT_EQ(*json::parse(read_file(anna_dir / other)).find("settings")->find("physics.g"), 9)
             << "somebody else's setting is the pack's";
-        EXPECT_EQ(read_file(anna_dir / "options.txt"), "sound:1\nfov:2\n");
+        EXPECT_EQ(read_file(anna_dir / "options.txt"), options);
     }
 }
 
@@ -174,8 +176,12 @@ TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
     const Files players{{"level.dat", "mine"}, {"data/token:1.jar", "mine"}},
         packs{{"level.dat", "pack"}, {"region/r.mca", "pack"}};
     for (const auto& [path, content] : players) put_file(world / path, content);
-    apply();
+    const std::string first = apply();
     EXPECT_EQ(contents_below(world), players);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
+    EXPECT_EQ(undo(first), undone);
+    EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), Files{});
+    apply();
     EXPECT_EQ(contents_below(ben_dir / "saves/Insel"), packs);
 
     add_world("replace");
@@ -183,6 +189,22 @@ TEST_F(PackDataTest, AWorldComesWholeOrNotAtAll) {
     EXPECT_EQ(contents_below(world), packs);
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(contents_below(world), players);
+}
+
+TEST_F(PackDataTest, AWorldThatIsTakenAgainStandsAloneInThePack) {
+    const auto take = [&](const Names& files) {
+        for (const std::string& file : files) put_file(anna_dir / "saves" / file);
+        Array paths;
+        for (const std::string& file : files) paths.emplace_back("saves/" + file);
+        prepare("add_pack_data", {{"profileId", anna}, {"paths", paths}});
+        return each(*on_pack("get_pack_data").find("entries"), "path");
+    };
+    take({"Insel/level.dat", "Insel/old.mca"});
+    fs::remove_all(anna_dir / "saves");
+    take({"Insel/level.dat", "Insel/new.mca"});
+    EXPECT_EQ(take({"Insel/more.mca"}),
+              (Names{"saves/Insel/level.dat", "saves/Insel/new.mca", "saves/Insel/more.mca"}));
+    EXPECT_EQ(take({"insel/level.dat"}), Names{"saves/insel/level.dat"});
 }
 
 TEST_F(PackDataTest, OutfitsGoToTheMainDirectoryWhileNoGameRuns) {

@@ -48,6 +48,8 @@ protected:
 TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
     add_template("a.toml", "a");
     add_data("servers.dat", "servers", "replace");
+    add_data("saves/Insel/level.dat", "world", "keep");
+    add_data("options.txt", "fov:1\n", "replace"); // to which the launch adds lines of its own
     play();
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
     EXPECT_EQ(files_below(anna_dir), Names{});

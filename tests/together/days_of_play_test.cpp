@@ -1,11 +1,6 @@
 // Days of a player who does whatever the dice say, in all rooms that bring files into a game directory. After
 // each move a project has one file, the player's own files are as they were, and the lists say what the disk
-// has.
-//
-// A failure tells the seed and the moves. To play them again, or only some of them, or for longer:
-//
-//     DICE_SEED=7 DICE_MOVES="3 8 12" build/quick/tests-together --gtest_filter='DaysOfPlay.*'
-//     DICE_SECONDS=3600 build/quick/tests-together --gtest_filter='DaysOfPlay.*'
+// has. How to play again what has failed stands in dice.h.
 #include "together/publishers.h"
 
 #include "app/online_program.h"
@@ -693,44 +688,12 @@ private:
     bool is_game_running_ = false;
 };
 
-std::uint32_t number_from(const char* variable, std::uint32_t otherwise) {
-    const char* value = std::getenv(variable);
-    return value == nullptr ? otherwise : static_cast<std::uint32_t>(std::stoul(value));
-}
-
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr std::uint32_t moves_a_seed = 10;
 #else
 constexpr std::uint32_t moves_a_seed = 20;
 #endif
 
-std::vector<std::uint32_t> chosen_moves() {
-    std::vector<std::uint32_t> numbers;
-    if (const char* chosen = std::getenv("DICE_MOVES")) {
-        std::istringstream text(chosen);
-        for (std::uint32_t number = 0; text >> number;) numbers.push_back(number);
-    } else {
-        for (std::uint32_t number = 1; number <= moves_a_seed; ++number) numbers.push_back(number);
-    }
-    return numbers;
-}
-
-TEST(DaysOfPlay, NoRoomSpoilsWhatAnotherHasDone) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(number_from("DICE_SECONDS", 0));
-    const std::uint32_t first = number_from("DICE_SEED", 1);
-    const std::uint32_t last = std::getenv("DICE_SEED") == nullptr ? 3 : first;
-    int moves_made = 0;
-    for (std::uint32_t seed = first; seed <= last || std::chrono::steady_clock::now() < end; ++seed) {
-        Days days(seed);
-        for (const std::uint32_t number : chosen_moves()) {
-            days.make(number);
-            ++moves_made;
-            if (testing::Test::HasFailure()) {
-                FAIL() << "DICE_SEED=" << seed << ", after these moves:\n" << days.story();
-            }
-        }
-    }
-    std::printf("%d moves\n", moves_made);
-}
+TEST(DaysOfPlay, NoRoomSpoilsWhatAnotherHasDone) { play_days<Days>(3, moves_a_seed); }
 
 } // namespace

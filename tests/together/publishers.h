@@ -5,24 +5,9 @@
 #include "modpacks/pretended_packs.h"
 #include "stand_ins/pretended_backend.h"
 #include "stand_ins/pretended_server_packs.h"
+#include "together/dice.h"
 
 #include <deque>
-#include <random>
-
-/// The same numbers on every machine.
-class Dice {
-public:
-    explicit Dice(std::uint32_t seed) : engine_(seed) {}
-    std::size_t below(std::size_t end) { return engine_() % end; }
-    bool one_in(std::size_t count) { return below(count) == 0; }
-    template <class List>
-    auto& one_of(List& list) {
-        return list[below(std::size(list))];
-    }
-
-private:
-    std::mt19937 engine_;
-};
 
 struct Project {
     std::string name, folder;

@@ -199,12 +199,16 @@ KnownFile look_at(const fs::path& path) {
             status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
-void write_journal(const ChangeJournal& journal, const std::vector<FileChange>& changes) {
+/// Before the content `is_written`, the journal only tells what may have been left beside the targets.
+void write_journal(const ChangeJournal& journal, const std::vector<FileChange>& changes, bool is_written) {
+    constexpr KnownFile unfinished{UINT64_MAX};
     std::vector<JournalEntry> entries;
     for (const FileChange& change : changes) {
         if (!lies_in(change.target, journal.folder)) continue;
         entries.push_back({change.target.lexically_relative(journal.folder).native(), look_at(change.target),
-                           is_removal(change) ? KnownFile() : look_at(new_beside(change.target)),
+                           !is_written          ? unfinished
+                           : is_removal(change) ? KnownFile()
+                                                : look_at(new_beside(change.target)),
                            change.keep_as.native()});
     }
     write_file_atomic(journal.file, json::write_compact_json(entries));
@@ -222,10 +226,15 @@ void change_files(const std::vector<FileChange>& changes, std::stop_token stop,
     std::shared_ptr<void> guard;
     try {
         if (changes.size() == 1 && moves_at_once(changes.front(), options)) return;
+        if (changes.size() > 1 && options.flush) {
+            pass_over_errors([&] {
+                for (const ChangeJournal& journal : options.journals) write_journal(journal, changes, false);
+            });
+        }
         write_all_beside(changes, options.flush, stop);
         if (options.guard) guard = options.guard();
         if (changes.size() > 1) {
-            for (const ChangeJournal& journal : options.journals) write_journal(journal, changes);
+            for (const ChangeJournal& journal : options.journals) write_journal(journal, changes, true);
         }
         for (std::size_t index = 0; index < changes.size(); ++index)
             swap_in(changes[index], index, progress[index]);

@@ -49,7 +49,8 @@ public:
     std::optional<std::string> rollback_error;
 };
 
-/// Tells the changes below one folder, from the moment at which all content is written until all is in place.
+/// Tells the changes below one folder until all is in place. Until all content is written, they are only
+/// cleared away.
 struct ChangeJournal {
     std::filesystem::path file, folder;
 };
@@ -70,8 +71,8 @@ struct ChangeOptions {
 void change_files(const std::vector<FileChange>& changes, std::stop_token stop = {},
                   const ChangeOptions& options = {});
 
-/// Makes those changes of a killed launcher that were still to come. What somebody else has changed since
-/// stays as it is. Nothing happens without a journal.
+/// Makes those changes of a killed launcher that were still to come, or clears away what it had just begun to
+/// write. What somebody else has changed since stays as it is. Nothing happens without a journal.
 void finish_changes(const ChangeJournal& journal);
 
 /// Removes what a killed `change_files` has left beside this target.

@@ -30,6 +30,10 @@ fs::path present_game_dir(const Context& context, const UndoTarget& target) {
     const fs::path &game = target.game, profile = game.parent_path();
     if (game.filename() == ".minecraft" && profile.parent_path().filename() == "profiles") {
         const std::string id = profile.filename();
+        // The profile may play elsewhere since, but here are the files; unless the player has moved them,
+        // too.
+        const fs::path own = context.profiles.resolve_profile_game_dir(id, std::nullopt);
+        if (is_folder(own)) return own;
         const ProfileStore profiles = context.profiles.load_profile_store();
         const Profile* known = profiles.find(id);
         return context.profiles.resolve_profile_game_dir(id, known ? known->gameDir : std::nullopt);

@@ -21,6 +21,17 @@ namespace {
 
 std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
 
+/// An undo leaves the folders of a world that it takes away.
+bool holds_files(const fs::path& world) {
+    std::error_code error;
+    fs::recursive_directory_iterator entry(world, error);
+    for (const fs::recursive_directory_iterator end; !error && entry != end; entry.increment(error)) {
+        if (!fs::is_directory(entry->symlink_status(error)) && entry->path().filename() != "session.lock")
+            return true;
+    }
+    return bool(error);
+}
+
 /// The pack's worlds that the directory has already. Regions and players of two worlds don't fit together: so
 /// one stays as it is, or goes whole.
 struct PresentWorlds {
@@ -38,6 +49,7 @@ PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry
         bool& kept = keeps.emplace(world, true).first->second;
         kept = kept && entry.strategy == "keep";
     }
+    std::erase_if(keeps, [&](const auto& world) { return !holds_files(game_dir / world.first); });
     PresentWorlds worlds;
     for (const auto& [world, kept] : keeps) {
         try {
@@ -71,6 +83,14 @@ bool is_still_the_packs(const Context& context, const ProfileApplyPlan& plan, co
     const auto recorded = plan.recorded.find(path);
     return is_content_path(path) && recorded != plan.recorded.end() &&
            digest_capped(context.base.digests, plan.game / path, stop).sha256 == recorded->second;
+}
+
+/// The launcher itself sets them before each start. Were they a difference, a pack would replace the options
+/// again and again.
+std::set<std::string_view> options_of_each_launch(const Context& context) {
+    std::set<std::string_view> keys{"fullscreen", "overrideWidth", "overrideHeight"};
+    if (context.settings.load_settings_or_default().gameDisableNarrator) keys.insert("narrator");
+    return keys;
 }
 
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
@@ -108,7 +128,9 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
         }
         if (is_looked_into && entry.path.ends_with(".json"))
             bytes = with_settings_of_installation(current, *bytes);
-        if (says_the_same(entry.path, current, *bytes)) decision.placed = decision.replaced;
+        const std::set<std::string_view> passed_over =
+            is_options ? options_of_each_launch(context) : std::set<std::string_view>();
+        if (says_the_same(entry.path, current, *bytes, passed_over)) decision.placed = decision.replaced;
     } else if (exists) {
         decision.replaced = digest_capped(context.base.digests, target, stop).sha256;
     }

@@ -43,7 +43,16 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
         if (fate == Fate::comes) return true;
         if (is_the_packs(path, fate)) recorded[path] = hash;
     }
-    return recorded != plan_.recorded || std::ranges::any_of(plan_.owned, [&](const auto& owned) {
+    // Games write data in their own form, and what the pack leaves to the player is his: neither is a change.
+    const auto tells = [](const PackFileHashes& record, const auto& file) {
+        const auto known = record.find(file.first);
+        return known != record.end() && (known->second == file.second || !is_content_path(file.first));
+    };
+    return std::ranges::any_of(recorded, [&](const auto& file) { return !tells(plan_.recorded, file); }) ||
+           std::ranges::any_of(
+               plan_.recorded,
+               [&](const auto& file) { return is_content_path(file.first) && !tells(recorded, file); }) ||
+           std::ranges::any_of(plan_.owned, [&](const auto& owned) {
                return !plan_.files.contains(owned.first) &&
                       path_exists(plan_.game / owned.first, Links::followed);
            });

@@ -31,6 +31,7 @@ public:
           current_(states_of(context, target.game, target.before, stop)) {
         for (const auto& [path, before] : target.before) {
             remove_left_beside(target.game / path);
+            if (before == after(path) && world_of(path).empty()) continue; // the application left it alone
             const TargetState state = state_of(path, stop);
             if (state == before) continue;
             if (state == after(path))

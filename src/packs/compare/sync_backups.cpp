@@ -92,16 +92,20 @@ std::optional<SyncBackupInfo> take_snapshot(const Context& context, const std::s
     if (profiles.empty()) return std::nullopt;
     const std::string id =
         kind + "-" + context.profiles.unix_now_secs_text() + "-" + random_uuid().substr(0, 8);
-    const fs::path backup = backup_folder(context, pack_id, id);
+    // Half a snapshot would bring back half a world.
+    FolderInMaking backup(sync_backups_dir(context, pack_id));
     for (const Saved& profile : profiles) {
         copy_entries(TokenFiles(context.profiles), profile.entries, profile.game_dir,
-                     folder_named(backup, profile.profile_id, "Ungültige Profil-Kennung."), stop);
+                     folder_named(backup.path(), profile.profile_id, "Ungültige Profil-Kennung."), stop);
     }
-    SyncBackupInfo info = describe_folder(backup, stop);
+    SyncBackupInfo info = describe_folder(backup.path(), stop);
+    info.id = id;
+    info.kind = kind;
     info.createdAt = context.base.clock.unix_seconds();
     for (const Saved& profile : profiles) info.profileIds.push_back(profile.profile_id);
     std::ranges::sort(info.profileIds);
-    write_json_atomic(backup / manifest_name, info);
+    write_json_atomic(backup.path() / manifest_name, info);
+    backup.appear_as(id, stop);
     return info;
 }
 

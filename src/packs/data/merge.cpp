@@ -100,10 +100,16 @@ std::string with_settings_of_installation(std::string_view current, std::string_
     return json::write_pretty_json(document);
 }
 
-bool says_the_same(std::string_view path, std::string_view left, std::string_view right) {
+bool says_the_same(std::string_view path, std::string_view left, std::string_view right,
+                   const std::set<std::string_view>& passed_over) {
     if (left == right) return true;
+    const auto compared = [&](std::string_view text) {
+        auto options = options_in(text);
+        std::erase_if(options, [&](const auto& option) { return passed_over.contains(option.first); });
+        return options;
+    };
     try {
-        if (path == "options.txt") return options_in(left) == options_in(right);
+        if (path == "options.txt") return compared(left) == compared(right);
         return path.ends_with(".json") && json::parse(left) == json::parse(right);
     } catch (const Error&) {
         return false;

@@ -1,6 +1,7 @@
 // How a pack's file and the one that a profile has become one.
 #pragma once
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,8 @@ std::string merge_json(std::string_view path, std::string_view current, std::str
 std::string with_settings_of_installation(std::string_view current, std::string_view placed);
 
 /// Whether options.txt or a JSON file says the same in both forms: games write their own order and blanks.
-bool says_the_same(std::string_view path, std::string_view left, std::string_view right);
+/// Options with these keys make no difference.
+bool says_the_same(std::string_view path, std::string_view left, std::string_view right,
+                   const std::set<std::string_view>& passed_over = {});
 
 } // namespace packs

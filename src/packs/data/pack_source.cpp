@@ -4,6 +4,7 @@
 #include "content/installed_content.h"
 #include "content/room.h"
 #include "core/files/folders.h"
+#include "core/text/text.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/data/data_validation.h"
@@ -152,6 +153,22 @@ DataEntry entry_from(const PackSource& source, const std::string& path, const st
     return entry;
 }
 
+/// A world that is taken again takes the earlier one's place in the pack, as regions of two don't fit
+/// together. Files that it has, too, stay: they may have been taken one after another. To a pack, names that
+/// differ only in their letters' case are one.
+void forget_earlier_worlds(DataManifest& manifest, const fs::path& game_dir,
+                           const std::vector<std::string>& taken) {
+    for (const std::string& path : taken) {
+        const std::string world = world_of(path);
+        if (world.empty() || path != world + "level.dat") continue;
+        std::erase_if(manifest.entries, [&](const DataEntry& entry) {
+            const std::string other = world_of(entry.path);
+            return equal_ignoring_ascii_case(other, world) &&
+                   (other != world || !path_exists(game_dir / entry.path, Links::not_followed));
+        });
+    }
+}
+
 } // namespace
 
 PackSource resolve_pack_source(const Context& context, const std::string& profile_id) {
@@ -206,6 +223,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
             manifest.add(addition.take(source.game_dir / path, entry_from(source, path, origin)));
         }
     }
+    forget_earlier_worlds(manifest, source.game_dir, paths);
     addition.store(manifest, stop);
     open.folder.save_prepared_pack(pack);
     open.folder.save_data_manifest(manifest);

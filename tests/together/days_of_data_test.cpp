@@ -561,6 +561,14 @@ private:
         return contents;
     }
 
+    /// After an undo that can only be another one.
+    static bool is_in_record_of_a_pack(const fs::path& dir, const std::string& name) {
+        return std::ranges::any_of(fs::directory_iterator(dir), [&](const fs::directory_entry& entry) {
+            return entry.path().filename().native().starts_with(".torvane-pack-") &&
+                   read_file(entry.path()).find("\"" + name) != std::string::npos;
+        });
+    }
+
     /// What is as the application left it gets back its earlier state. The rest stays, and is named.
     void expect_undone(const Application& application, const std::string& answer) {
         for (const auto& [dir, files] : look()) {
@@ -575,7 +583,9 @@ private:
                 // The launcher itself writes this file at each start.
                 const bool are_options = name == "options.txt";
                 if (are_options && is_touched && was.empty()) continue;
-                const bool comes_back = is_touched && (!has_changed || (are_options && !had.empty()));
+                const bool is_shared = was.empty() && is_in_record_of_a_pack(dir, name);
+                const bool comes_back =
+                    is_touched && !is_shared && (!has_changed || (are_options && !had.empty()));
                 EXPECT_TRUE(say_the_same(is, comes_back ? was : had))
                     << (dir / name).native() << "\n was " << testing::PrintToString(was) << "\n became "
                     << testing::PrintToString(came) << "\n then " << testing::PrintToString(had)

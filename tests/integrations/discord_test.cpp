@@ -3,6 +3,7 @@
 #include "app/rooms.h"
 #include "integrations/pretended_discord.h"
 #include "launch/launch_fixture.h"
+#include "stand_ins/playable_test.h"
 
 using namespace std::chrono_literals;
 using Mood = PretendedDiscord::Mood;
@@ -32,13 +33,9 @@ json::Value without_time(json::Value activity) {
 
 } // namespace
 
-TEST(BuiltDiscord, ShowsTheLauncherTheGameAndTheLauncherAgain) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+using BuiltDiscord = PlayableTest;
+
+TEST_F(BuiltDiscord, ShowsTheLauncherTheGameAndTheLauncherAgain) {
     PretendedDiscord discord(folder / "discord-ipc-0");
 
     OnlineProgram launcher(folder, internet);

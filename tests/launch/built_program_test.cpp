@@ -2,6 +2,7 @@
 #include "core/files/files.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/launcher_fixture.h"
+#include "stand_ins/playable_test.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -9,14 +10,9 @@
 
 using namespace std::chrono_literals;
 
-TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+using BuiltLauncher = PlayableTest;
 
+TEST_F(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     OnlineProgram launcher(folder, internet);
     const json::Object player = launcher.sign_in();
     const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
@@ -50,13 +46,7 @@ TEST(BuiltLauncher, EndsBeforeItsGameOrStaysForACall) {
     EXPECT_EQ(argument_files(), 0) << "the one that was left is gone, too";
 }
 
-TEST(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+TEST_F(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
     json::Value games;
     json::Object player;
     {
@@ -78,13 +68,7 @@ TEST(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
     EXPECT_EQ(launcher.end(), 0);
 }
 
-TEST(BuiltLauncher, IsOutlivedByAHookThatTalks) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+TEST_F(BuiltLauncher, IsOutlivedByAHookThatTalks) {
     std::filesystem::path game_dir;
     {
         OnlineProgram launcher(folder, internet, Process::Stream::pipe);

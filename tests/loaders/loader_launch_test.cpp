@@ -1,19 +1,16 @@
 // The built launcher: mod loaders from a fresh profile to the running game.
 #include "app/online_program.h"
 #include "core/files/files.h"
+#include "stand_ins/playable_test.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
-TEST(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+using BuiltLauncher = PlayableTest;
+
+TEST_F(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
     OnlineProgram launcher(folder, internet);
     const json::Object player = launcher.sign_in();
 

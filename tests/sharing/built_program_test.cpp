@@ -3,6 +3,7 @@
 #include "core/archive/archive.h"
 #include "sharing/sharing_player.h"
 #include "stand_ins/error_of.h"
+#include "stand_ins/playable_test.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_jar.h"
 #include "stand_ins/pretended_loaders.h"
@@ -99,14 +100,9 @@ TEST_F(SharingProgram, ACancelSentRightBehindItsOperationEndsIt) {
               (std::set<std::string>{R"({"id":1,"error":"Vorgang abgebrochen"})", R"({"id":2,"ok":null})"}));
 }
 
-TEST(BuiltLauncher, BringsAlongAnInstanceOfEachLauncherAndPlaysIt) {
-    TemporaryFolder folder;
-    PretendedInternet internet;
-    PretendedMicrosoft microsoft(internet);
-    PretendedMinecraft minecraft(internet);
-    make_playable(minecraft);
-    minecraft.publish();
+using BuiltLauncher = PlayableTest;
 
+TEST_F(BuiltLauncher, BringsAlongAnInstanceOfEachLauncherAndPlaysIt) {
     auto components = [](const std::string& uid, const std::string& version) {
         return R"({"components":[{"uid":"net.minecraft","version":"1.20.4"},{"uid":")" + uid +
                R"(","version":")" + version + "\"}]}";

@@ -2,6 +2,7 @@
 // say. After each move every world is whole, nothing that he made is lost, and his files are as the pack's
 // entries want them. How to play again what has failed stands in dice.h.
 #include "together/dice.h"
+#include "together/undo_newest_first.h"
 
 #include "app/online_program.h"
 #include "core/crypto/crypto.h"
@@ -360,25 +361,13 @@ private:
         EXPECT_EQ(fresh_backups(), fresh) << "the second launch";
     }
 
-    /// A refusal names the newer application that has to be undone first.
     void undo() {
-        const std::string asks_for_newer = "Bitte zuerst die neuere Anwendung ";
         const Names applications = backups();
         if (applications.empty()) return;
-        std::string backup = dice_.one_of(applications);
-        for (std::size_t attempts = applications.size(); attempts > 0; --attempts) {
-            const Value said = launcher_->answer_to(
-                launcher_->begin("restore_prepared_backup", {{"packId", pack_}, {"backupId", backup}}));
-            const std::string error = said.text_at("error");
-            story_ << "   restore_prepared_backup " << backup << " " << error << said.text_at("ok") << "\n";
-            if (error.starts_with(asks_for_newer)) {
-                backup = error.substr(asks_for_newer.size(), backup.size());
-                continue;
-            }
-            EXPECT_EQ(error, "");
-            return expect_undone(applications_.at(backup), said.text_at("ok"));
-        }
-        ADD_FAILURE() << "no application is the newest";
+        const Undone undone =
+            undo_newest_first(*launcher_, pack_, dice_.one_of(applications), applications.size(), story_);
+        EXPECT_EQ(undone.error, "");
+        if (!undone.backup.empty()) expect_undone(applications_.at(undone.backup), undone.answer);
     }
 
     void link_or_unlink() {
@@ -763,12 +752,6 @@ private:
     std::uint32_t written_ = 0;
 };
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr std::uint32_t moves_a_seed = 10;
-#else
-constexpr std::uint32_t moves_a_seed = 25;
-#endif
-
-TEST(DaysOfData, WorldsStayWholeAndSettingsThePlayers) { play_days<DaysWithData>(3, moves_a_seed); }
+TEST(DaysOfData, WorldsStayWholeAndSettingsThePlayers) { play_days<DaysWithData>(3, 25); }
 
 } // namespace

@@ -2,6 +2,7 @@
 // each move a project has one file, the player's own files are as they were, and the lists say what the disk
 // has. How to play again what has failed stands in dice.h.
 #include "together/publishers.h"
+#include "together/undo_newest_first.h"
 
 #include "app/online_program.h"
 #include "ownership/content_index.h"
@@ -267,24 +268,12 @@ private:
         return names("torvane_pack.json", name) || names("modpack_source.json", "\"" + path + "\"");
     }
 
-    /// A refusal names the newer application that has to be undone first.
     void undo() {
-        const std::string asks_for_newer = "Bitte zuerst die neuere Anwendung ";
         const Names applications = backups();
         if (applications.empty()) return;
-        std::string backup = dice_.one_of(applications);
-        for (std::size_t attempts = applications.size(); attempts > 0; --attempts) {
-            const Object which{{"packId", pack_}, {"backupId", backup}};
-            const Value said = launcher_->answer_to(launcher_->begin("restore_prepared_backup", which));
-            const std::string error = said.text_at("error");
-            story_ << "   restore_prepared_backup " << backup << " " << error << "\n";
-            if (!error.starts_with(asks_for_newer)) {
-                EXPECT_TRUE(error.empty() || was_disturbed_) << error;
-                return;
-            }
-            backup = error.substr(asks_for_newer.size(), backup.size());
-        }
-        ADD_FAILURE() << "no application is the newest";
+        const Undone undone =
+            undo_newest_first(*launcher_, pack_, dice_.one_of(applications), applications.size(), story_);
+        EXPECT_TRUE(undone.error.empty() || was_disturbed_) << undone.error;
     }
 
     Names backups() {
@@ -688,12 +677,6 @@ private:
     bool is_game_running_ = false;
 };
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr std::uint32_t moves_a_seed = 10;
-#else
-constexpr std::uint32_t moves_a_seed = 20;
-#endif
-
-TEST(DaysOfPlay, NoRoomSpoilsWhatAnotherHasDone) { play_days<Days>(3, moves_a_seed); }
+TEST(DaysOfPlay, NoRoomSpoilsWhatAnotherHasDone) { play_days<Days>(3, 20); }
 
 } // namespace

@@ -48,12 +48,15 @@ inline std::vector<std::uint32_t> chosen_moves(std::uint32_t moves_a_seed) {
     return numbers;
 }
 
-/// Ends with the first failure.
+/// Ends with the first failure. With a thread or address sanitizer each seed has ten moves.
 template <class Days>
 void play_days(std::uint32_t seeds, std::uint32_t moves_a_seed) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(number_from("DICE_SECONDS", 0));
     const std::uint32_t first = number_from("DICE_SEED", 1);
     const std::uint32_t last = std::getenv("DICE_SEED") == nullptr ? seeds : first;
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    moves_a_seed = 10;
+#endif
     int moves_made = 0;
     for (std::uint32_t seed = first; seed <= last || std::chrono::steady_clock::now() < end; ++seed) {
         Days days(seed);

@@ -22,6 +22,18 @@ constexpr std::string_view quitting = "quitting";
 /// Longer than any request that a quitting launcher lets finish.
 constexpr std::chrono::minutes longest_quitting(2);
 
+/// A world may be half replaced: nobody is to copy or play it so.
+void finish_left_changes(Profiles& profiles) {
+    pass_over_errors([&] {
+        for (const Profile& profile : profiles.load_profile_store().profiles) {
+            const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
+            if (!ownership::has_unfinished_changes(game_dir)) continue;
+            pass_over_errors(
+                [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
+        }
+    });
+}
+
 } // namespace
 
 DataDirectoryLock::DataDirectoryLock(const std::filesystem::path& data_dir) {
@@ -72,22 +84,6 @@ Launcher::Launcher(Environment environment, std::filesystem::path program)
 }
 
 Launcher::~Launcher() { base_.tasks.stop(); }
-
-namespace {
-
-/// A world may be half replaced: nobody is to copy or play it so.
-void finish_left_changes(Profiles& profiles) {
-    pass_over_errors([&] {
-        for (const Profile& profile : profiles.load_profile_store().profiles) {
-            const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
-            if (!ownership::has_unfinished_changes(game_dir)) continue;
-            pass_over_errors(
-                [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
-        }
-    });
-}
-
-} // namespace
 
 /// Clears away what a killed launcher has left, and starts what runs in the background. The page's first call
 /// waits for this, so whatever takes time is a task.

@@ -1,26 +1,11 @@
 #include "modpacks/pack_paths.h"
 
 #include "content/content_types.h"
-#include "core/files/names.h"
 #include "core/text/text.h"
 
 namespace fs = std::filesystem;
 
 namespace modpacks {
-
-std::optional<std::string> plain_relative_path(std::string_view path) {
-    const std::optional<fs::path> inside = path_inside({}, path);
-    if (!inside) return std::nullopt;
-    for (const std::string_view part : split(inside->native(), '/')) {
-        if (!path_inside({}, part)) return std::nullopt;
-    }
-    return inside->native();
-}
-
-std::optional<std::string> safe_relative_path(std::string_view path) {
-    path = trim(path);
-    return plain_relative_path(path.substr(std::min(path.find_first_not_of("/\\"), path.size())));
-}
 
 std::optional<std::string> modpack_file_name(std::string_view name) {
     if (name.find_first_of("/\\") != name.npos) return std::nullopt;

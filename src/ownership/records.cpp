@@ -32,13 +32,6 @@ std::string text_of(const json::Value& value) {
     return text != nullptr ? *text : "";
 }
 
-/// The one spelling of a path. In a modpack's record it may begin with "/", or have "\" in its place.
-std::string plain_path(std::string_view path) {
-    path = trim(path);
-    path.remove_prefix(std::min(path.find_first_not_of("/\\"), path.size()));
-    return path_inside({}, path).value_or("").native();
-}
-
 } // namespace
 
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
@@ -67,8 +60,8 @@ void Records::read_modpacks(const fs::path& game_dir) {
             mod.text_at("fileHash"));
     for (const json::Value& file : list_at(maker, "files")) {
         const std::string path = file.text_at("path");
-        add(plain_path(trim(path).empty() ? file.text_at("fileName") : path), {Owner::Kind::modpack},
-            file.text_at("fileHash"));
+        add(safe_relative_path(trim(path).empty() ? file.text_at("fileName") : path).value_or(""),
+            {Owner::Kind::modpack}, file.text_at("fileHash"));
     }
     const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
     for (const json::Value& file : list_at(visited, "files")) {
@@ -77,7 +70,7 @@ void Records::read_modpacks(const fs::path& game_dir) {
     }
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
-        add(plain_path(text_of(path)), {Owner::Kind::modpack});
+        add(safe_relative_path(text_of(path)).value_or(""), {Owner::Kind::modpack});
 }
 
 void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,

@@ -49,6 +49,20 @@ std::optional<fs::path> path_inside(const fs::path& folder, std::string_view nam
     return folder / inside;
 }
 
+std::optional<std::string> plain_relative_path(std::string_view path) {
+    const std::optional<fs::path> inside = path_inside({}, path);
+    if (!inside) return std::nullopt;
+    for (const std::string_view part : split(inside->native(), '/')) {
+        if (!path_inside({}, part)) return std::nullopt;
+    }
+    return inside->native();
+}
+
+std::optional<std::string> safe_relative_path(std::string_view path) {
+    path = trim(path);
+    return plain_relative_path(path.substr(std::min(path.find_first_not_of("/\\"), path.size())));
+}
+
 bool is_safe_relative_path(std::string_view path) {
     if (path.empty() || path.size() > longest_path || !is_valid_utf8(path)) return false;
     if (path.find_first_of(":\\") != std::string_view::npos) return false;

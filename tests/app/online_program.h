@@ -6,6 +6,7 @@
 #include "stand_ins/pretended_microsoft.h"
 #include "stand_ins/pretended_torvane.h"
 
+#include <deque>
 #include <functional>
 #include <stdexcept>
 
@@ -30,6 +31,7 @@ public:
     /// For calls that run side by side: sends one and gives its id.
     std::uint64_t begin(const std::string& command, const json::Object& arguments = {}) {
         if (caller) caller(command, arguments);
+        events_.clear();
         const json::Object line{{"id", ++last_id_}, {"command", command}, {"args", arguments}};
         send(json::write_compact_json(json::Value(line)) + "\n");
         return last_id_;
@@ -62,10 +64,12 @@ public:
         return folder_ / "data/torvane-launcher/profiles" / id / ".minecraft";
     }
 
-    /// Until an event's payload has this text under this key.
+    /// Until an event's payload has this text under this key. It may have come before the last call's answer.
     void wait_for(const std::string& event, std::string_view key, std::string_view text) {
         for (;;) {
-            const json::Value said = next();
+            while (events_.empty()) next();
+            const json::Value said = std::move(events_.front());
+            events_.pop_front();
             if (said.text_at("event") == event && said.text_at({"payload", key}) == text) return;
         }
     }
@@ -88,7 +92,10 @@ private:
         const std::string text = line();
         if (text.empty()) throw std::runtime_error("the launcher has ended");
         json::Value said = json::parse(text);
-        if (listener && said.find("event")) listener(said.text_at("event"), *said.find("payload"));
+        if (said.find("event")) {
+            if (listener) listener(said.text_at("event"), *said.find("payload"));
+            events_.push_back(said);
+        }
         if (const json::Value* id = said.find("id"); id && id->get<std::uint64_t>())
             answers_[*id->get<std::uint64_t>()] = said;
         return said;
@@ -97,4 +104,5 @@ private:
     const std::filesystem::path folder_;
     std::uint64_t last_id_ = 100;                  // those below are for calls that a test writes itself
     std::map<std::uint64_t, json::Value> answers_; // that nobody has taken yet
+    std::deque<json::Value> events_;               // since the last call, that nobody has waited for
 };

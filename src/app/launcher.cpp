@@ -22,16 +22,17 @@ constexpr std::string_view quitting = "quitting";
 /// Longer than any request that a quitting launcher lets finish.
 constexpr std::chrono::minutes longest_quitting(2);
 
-/// A world may be half replaced: nobody is to copy or play it so.
-void finish_left_changes(Profiles& profiles) {
-    pass_over_errors([&] {
-        for (const Profile& profile : profiles.load_profile_store().profiles) {
-            const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
-            if (!ownership::has_unfinished_changes(game_dir)) continue;
-            pass_over_errors(
-                [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
-        }
-    });
+void clear_game_dirs(Profiles& profiles) {
+    std::vector<Profile> all;
+    pass_over_errors([&] { all = profiles.load_profile_store().profiles; }); // who needs one hears of it
+    for (const Profile& profile : all) {
+        const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
+        remove_left_argument_files(game_dir);
+        // A world may be half replaced: nobody is to copy or play it so.
+        if (!ownership::has_unfinished_changes(game_dir)) continue;
+        pass_over_errors(
+            [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
+    }
 }
 
 } // namespace
@@ -89,8 +90,7 @@ Launcher::~Launcher() { base_.tasks.stop(); }
 /// waits for this, so whatever takes time is a task.
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
-    remove_left_argument_files(rooms_->profiles.store);
-    finish_left_changes(rooms_->profiles.store);
+    clear_game_dirs(rooms_->profiles.store);
     rooms_->sharing.drafts.remove_unfinished();
     base_.tasks.start(
         [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });

@@ -46,20 +46,12 @@ fs::path write_argument_file(const fs::path& game_dir, const std::vector<std::st
     return file;
 }
 
-void remove_left_argument_files(Profiles& profiles) {
-    std::vector<Profile> all;
-    try {
-        all = profiles.load_profile_store().profiles;
-    } catch (const Error&) {
-        return; // whoever needs a profile hears of it
-    }
-    for (const Profile& profile : all) {
-        std::error_code error;
-        fs::directory_iterator entry(profiles.resolve_profile_game_dir(profile), error);
-        for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
-            std::error_code ignored;
-            if (entry->path().filename().string().starts_with(argument_file_prefix))
-                fs::remove(entry->path(), ignored);
-        }
+void remove_left_argument_files(const fs::path& game_dir) {
+    std::error_code error;
+    fs::directory_iterator entry(game_dir, error);
+    for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
+        std::error_code ignored;
+        if (entry->path().filename().string().starts_with(argument_file_prefix))
+            fs::remove(entry->path(), ignored);
     }
 }

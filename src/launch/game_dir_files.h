@@ -3,7 +3,6 @@
 #pragma once
 
 #include "launch/game_choices.h"
-#include "profiles/profiles.h"
 
 #include <filesystem>
 #include <string>
@@ -18,4 +17,4 @@ std::filesystem::path write_argument_file(const std::filesystem::path& game_dir,
                                           const std::vector<std::string>& arguments);
 
 /// Removes the argument files of games that the launcher didn't see end.
-void remove_left_argument_files(Profiles& profiles);
+void remove_left_argument_files(const std::filesystem::path& game_dir);

@@ -11,20 +11,16 @@
 #pragma once
 
 #include "core/crypto/running_digests.h"
+#include "ownership/paths.h"
 
 #include <filesystem>
 #include <map>
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace ownership {
-
-/// Whether only the launcher itself writes there: the records above, its folder, and what it leaves beside a
-/// file for a moment. No modpack, pack or server brings or takes such a file.
-bool is_a_record(std::string_view path);
 
 struct Owner {
     enum class Kind { modpack, pack, mandatory };
@@ -45,6 +41,8 @@ public:
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
     /// Whether a server or a friend's world has brought it, or the maker as an offer.
     bool came_without_owner(const std::string& path) const;
+    /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
+    std::string game() const;
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -54,6 +52,8 @@ private:
     void read_packs(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
                     const std::vector<std::string>& profile_ids);
 
+    std::filesystem::path data_dir_;
+    std::vector<std::string> profile_ids_;
     struct Claim {
         Owner owner;
         Digests digests; // as far as the record tells what it has placed

@@ -137,7 +137,8 @@ private:
     std::optional<Fate> fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                      const std::stop_token& stop) const;
     Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::set<std::string>& mod_ids,
-                 const std::stop_token& stop, const std::set<std::string>& passed_over = {}) const;
+                 const std::stop_token& stop,
+                 const std::function<bool(const std::string& path)>& passes_over = {}) const;
     std::vector<Other> others_of(const Wanted& wanted, const std::set<std::string>& mod_ids,
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;

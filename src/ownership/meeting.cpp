@@ -110,11 +110,15 @@ std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
 
 GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                                    const std::set<std::string>& mod_ids, const std::stop_token& stop,
-                                   const std::set<std::string>& passed_over) const {
+                                   const std::function<bool(const std::string& path)>& passes_over) const {
     Meeting meeting{.replaced = others_of(wanted, mod_ids, stop)};
-    std::erase_if(meeting.replaced, [&](const Other& other) { return passed_over.contains(other.path); });
+    if (passes_over)
+        std::erase_if(meeting.replaced, [&](const Other& other) { return passes_over(other.path); });
     const auto is_of_this_pack = [&](const Other& other) {
         return std::ranges::count(other.owners, Owner{Owner::Kind::pack, bringer.pack_id}) > 0;
+    };
+    const auto is_the_makers = [](const Other& other) {
+        return other.has_owner(Owner::Kind::mandatory) || (other.owners.empty() && other.is_offered);
     };
     // Once the player has let a pack's version take the place of his build, that goes on being updated.
     const bool has_replaced_builds =
@@ -141,10 +145,8 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                        : Verdict::is_replaced;
         }
         case Kind::mandatory:
-            return other.is_on() && !other.has_owner(Owner::Kind::mandatory) ? Verdict::stands
-                                                                             : Verdict::is_replaced;
-        case Kind::recommended:
-            return other.has_owner(Owner::Kind::mandatory) ? Verdict::is_replaced : Verdict::stands;
+            return other.is_on() && !is_the_makers(other) ? Verdict::stands : Verdict::is_replaced;
+        case Kind::recommended: return is_the_makers(other) ? Verdict::is_replaced : Verdict::stands;
         case Kind::undo: return Verdict::stands;
         }
         return Verdict::stands;
@@ -181,9 +183,10 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
             name_of(path) == name || (!is_listed_too && is_of_the_project(path)) ||
             std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
-        Other& other = others.emplace_back(path, records_.owners_of(path), records_.came_without_owner(path));
-        other.is_nobodys =
-            other.owners.empty() && !other.came_without_owner && !brought_.contains(name_of(path));
+        Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
+                                           records_.is_offered(path));
+        other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
+                           !brought_.contains(name_of(path));
         other.is_own_build = other.is_nobodys && entry_of(path) == nullptr;
     }
     return others;

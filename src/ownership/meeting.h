@@ -11,9 +11,9 @@ inline constexpr const char* replacements_file = ".torvane/replaced-files.json";
 struct GameFiles::Other {
     std::string path; // as it is called now
     std::vector<Owner> owners;
-    bool came_without_owner; // a server has brought it, or the maker as an offer
-    bool is_nobodys;         // but the player's
-    bool is_own_build;       // the player's, and nobody could bring it again
+    bool is_a_servers, is_offered; // see Records
+    bool is_nobodys;               // but the player's
+    bool is_own_build;             // the player's, and nobody could bring it again
 
     bool is_on() const { return !path.ends_with(disabled_ending); }
     bool has_owner(Owner::Kind kind) const;

@@ -67,6 +67,7 @@ public:
         const std::string name = name_of(arrival.path);
         const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
         if (fate == Fate::place_taken) return tell(*fate, "");
+        if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
         const std::lock_guard lock(files_.mutex_);
         if (files_.together_.contains(name)) {
             for (const std::string& id : mod_ids) {
@@ -79,11 +80,15 @@ public:
                                 (leaving_.contains(name) || leaving_.contains(switched_off(name)));
             return leaves ? tell(Fate::place_taken, "") : keep(by, arrival, mod_ids);
         }
+        if (!is_content(name)) return place(by, std::move(arrival), {});
         // What comes back finds the place of what leaves free.
-        const std::set<std::string> none;
-        const Meeting meeting =
-            files_.meet(by, arrival, mod_ids, stop_, by.kind == Kind::undo ? leaving_ : none);
+        std::set<std::string> copies;
+        if (arrival.comes_back) copies = switched_off_copies_of(arrival);
+        const Meeting meeting = files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& path) {
+            return (by.kind == Kind::undo && leaving_.contains(path)) || copies.contains(path);
+        });
         if (meeting.fate == Fate::place_taken) return take_no_place(by, arrival, name_of(meeting.taken_by));
+        leaving_.merge(copies);
         for (const std::string& id : mod_ids) by_mod_id_.emplace(id, name);
         place(by, std::move(arrival), meeting.replaced);
     }
@@ -123,7 +128,9 @@ private:
         tell(Fate::is_there, path);
         add_target(path);
         enter(arrival);
-        const std::vector<Other> others = files_.meet(by, arrival, mod_ids, stop_, {path}).replaced;
+        const std::vector<Other> others =
+            files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
+                .replaced;
         // What is switched off displaces nothing that runs.
         if (!is_on && std::ranges::any_of(others, &Other::is_on)) return;
         for (const Other& other : others) replace(by, other, name);
@@ -173,9 +180,10 @@ private:
 
     /// Of a modpack's own file. Nobody else would bring the old one again.
     static bool is_next_version(const Bringer& by, const Other& other) {
-        return by.kind == Kind::modpack && !other.owners.empty() && !other.came_without_owner &&
-               std::ranges::all_of(other.owners,
-                                   [](const Owner& owner) { return owner.kind == Owner::Kind::modpack; });
+        return by.kind == Kind::modpack && !other.owners.empty() && !other.is_a_servers &&
+               !other.is_offered && std::ranges::all_of(other.owners, [](const Owner& owner) {
+                   return owner.kind == Owner::Kind::modpack;
+               });
     }
 
     /// What the player's own build is called from now on.
@@ -200,6 +208,29 @@ private:
     /// To where it had lain before somebody replaced it.
     bool comes_back(const Arrival& arrival) const {
         return bringer_.kind == Kind::undo || arrival.comes_back;
+    }
+
+    /// By what comes now.
+    bool is_replaced_again(const Arrival& arrival) const {
+        return std::ranges::any_of(notes_.all(), [&](const Replacement& note) {
+            return note.onlyFor == for_everybody && note.path == name_of(arrival.path) &&
+                   are_equal(note.digests(), arrival.digests).value_or(true) &&
+                   (targets_.contains(note.by) || targets_.contains(switched_off(note.by)));
+        });
+    }
+
+    /// The player's own build was only switched off when it was replaced.
+    std::set<std::string> switched_off_copies_of(const Arrival& arrival) const {
+        const std::string folder = project_folder(arrival.path);
+        std::set<std::string> copies;
+        if (folder.empty()) return copies;
+        for (const std::string& file : files_.names_in(folder)) {
+            const std::string path = folder + "/" + file;
+            if (path.ends_with(disabled_ending) &&
+                are_equal(digests_of(path, kinds_of(arrival.digests)), arrival.digests) == true)
+                copies.insert(path);
+        }
+        return copies;
     }
 
     /// Then it may be taken even from its owner.

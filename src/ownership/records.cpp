@@ -46,7 +46,9 @@ Records::Records(const fs::path& data_dir, const fs::path& game_dir,
             for (const json::Value& name : *names) add("mods/" + text_of(name), {Owner::Kind::mandatory});
         }
         const json::Value notes = read_value(own_folder / "torvane_required_game.json");
-        for (const json::Value& name : list_at(notes, "offered")) nobodys_.insert("mods/" + text_of(name));
+        for (const json::Value& name : list_at(notes, "offered")) offered_.insert("mods/" + text_of(name));
+        for (const json::Value& name : list_at(notes, "laidThere"))
+            laid_there_.insert("mods/" + text_of(name));
     }
 }
 
@@ -67,7 +69,7 @@ void Records::read_modpacks(const fs::path& game_dir) {
     const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
     for (const json::Value& file : list_at(visited, "files")) {
         const std::string path = file.text_at("path");
-        nobodys_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
+        visited_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
     }
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
@@ -102,7 +104,13 @@ std::string Records::game() const {
     return join({games.begin(), games.end()}, ", ");
 }
 
-bool Records::came_without_owner(const std::string& path) const { return nobodys_.contains(name_of(path)); }
+bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }
+
+bool Records::is_offered(const std::string& path) const { return offered_.contains(name_of(path)); }
+
+bool Records::is_only_the_makers(const std::string& path) const {
+    return is_named_by(Owner::Kind::mandatory, path) && !laid_there_.contains(name_of(path));
+}
 
 std::vector<Owner> Records::owners_of(const std::string& path, const Digests& content) const {
     std::vector<Owner> owners;

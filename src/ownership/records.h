@@ -39,8 +39,12 @@ public:
     /// another content than this is left out.
     std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
-    /// Whether a server or a friend's world has brought it, or the maker as an offer.
-    bool came_without_owner(const std::string& path) const;
+    /// Whether a server or a friend's world has brought it.
+    bool is_a_servers(const std::string& path) const;
+    /// Whether the maker has brought it, who only offers it.
+    bool is_offered(const std::string& path) const;
+    /// Whether it is mandatory, and hadn't lain there before. Such a mod doesn't leave with the profile.
+    bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
     std::string game() const;
     /// Whether the first pack stands before the second in the player's list.
@@ -59,7 +63,7 @@ private:
         Digests digests; // as far as the record tells what it has placed
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
-    std::set<std::string> nobodys_;
+    std::set<std::string> visited_, offered_, laid_there_;
     std::vector<std::string> pack_ids_; // in the order of the player's list
 };
 

@@ -19,6 +19,9 @@ std::string checked_version(const std::optional<std::string>& version, const std
 }
 
 Profile profile_record_for(const Profiles& profiles, const ExternalInstance& instance) {
+    // Without its mods, a world loses their blocks.
+    if (!instance.loader && instance.modsCount > 0)
+        throw Error("Der Mod-Loader der Instanz ist nicht bekannt");
     const std::optional<ModLoader> loader = loader_named(instance.loader.value_or("vanilla"));
     if (!loader) throw Error("Der Mod-Loader der Instanz wird nicht unterstützt: " + *instance.loader);
     const std::string version = checked_version(instance.mcVersion, "Minecraft-Version");

@@ -215,7 +215,9 @@ TEST_F(ExternalTest, AnInstanceThatFailsLeavesNothingAndHoldsUpNoOther) {
         {{{"mcVersion", "../1"}}, "Die Minecraft-Version der Instanz ist ungültig: ../1"},
         {{{"loader", "fabric"}}, "Die Loader-Version der Instanz ist nicht bekannt"},
         {{{"instancePath", "/gone"}}, "Instanz nicht gefunden: /gone"},
+        {{{"loader", nullptr}, {"modsCount", 1}}, "Der Mod-Loader der Instanz ist nicht bekannt"},
         {{{"loader", nullptr}}, ""},
+        {{{"modsCount", 1}}, ""}, // vanilla, which the scan or the user has said
     };
     json::Array instances;
     for (const auto& [changes, text] : cases) {
@@ -223,20 +225,21 @@ TEST_F(ExternalTest, AnInstanceThatFailsLeavesNothingAndHoldsUpNoOther) {
         for (const auto& [key, value] : changes) instances.back()[key] = value;
     }
     const json::Array results = import(instances);
-    ASSERT_EQ(results.size(), 6u);
+    ASSERT_EQ(results.size(), 8u);
     for (std::size_t at = 0; at < results.size(); ++at) {
+        const bool succeeds = cases[at].second.empty();
         EXPECT_EQ(results[at].text_at("error"), cases[at].second);
-        EXPECT_EQ(*results[at].find("success"), at == 5);
-        EXPECT_EQ(results[at].find("profileId")->is_null(), at != 5);
+        EXPECT_EQ(*results[at].find("success"), succeeds);
+        EXPECT_EQ(results[at].find("profileId")->is_null(), !succeeds);
     }
-    EXPECT_EQ(profile_folders(), 1u);
-    ASSERT_EQ(heard().size(), 7u);
+    EXPECT_EQ(profile_folders(), 2u);
+    ASSERT_EQ(heard().size(), 9u);
     EXPECT_EQ(
         heard()[0],
-        R"(external-import-progress {"current":1,"total":6,"currentName":"Alt","finished":false,"cancelled":false})");
+        R"(external-import-progress {"current":1,"total":8,"currentName":"Alt","finished":false,"cancelled":false})");
     EXPECT_EQ(
-        heard()[6],
-        R"(external-import-progress {"current":6,"total":6,"currentName":"","finished":true,"cancelled":false})");
+        heard()[8],
+        R"(external-import-progress {"current":8,"total":8,"currentName":"","finished":true,"cancelled":false})");
 }
 
 TEST_F(ExternalTest, AWorldThatCanNotBeCopiedWholeFailsItsInstance) {

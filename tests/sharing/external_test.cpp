@@ -2,6 +2,7 @@
 #include "core/files/files.h"
 #include "stand_ins/launcher_fixture.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
@@ -252,6 +253,31 @@ TEST_F(ExternalTest, AWorldThatCanNotBeCopiedWholeFailsItsInstance) {
     EXPECT_EQ(import(scan("prism", root)).at(0).text_at("error"),
               "saves konnte nicht kopiert werden: File name too long (os error 36)");
     EXPECT_EQ(profile_folders(), 0u);
+}
+
+TEST_F(ExternalTest, AWorldThatIsPlayedRefusesItsInstance) {
+    const fs::path game = make_instance("Alt");
+    put_file(game / "saves/Ruhe/session.lock"); // left by a game that has ended
+    put_file(game / "saves/Insel/session.lock");
+    put_file(game / "config/a.toml");
+    // As the game of another launcher holds it.
+    const Descriptor lock(open((game / "saves/Insel/session.lock").c_str(), O_RDWR | O_CLOEXEC));
+    struct flock whole {};
+    const auto set_lock = [&](short type) {
+        whole.l_type = type;
+        ASSERT_EQ(fcntl(lock.number(), F_OFD_SETLK, &whole), 0);
+    };
+    const json::Array found = scan("prism", root);
+    const auto error = [&](const json::Value& categories) {
+        return import(found, categories).at(0).text_at("error");
+    };
+    const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
+    set_lock(F_WRLCK);
+    EXPECT_EQ(error(everything), refusal);
+    EXPECT_EQ(profile_folders(), 0u);
+    EXPECT_EQ(error(json::Object{{"configs", true}}), "") << "its world stays where it is";
+    set_lock(F_UNLCK);
+    EXPECT_EQ(error(everything), "");
 }
 
 TEST_F(ExternalTest, TheLaunchersEndCancelsTheInstanceInHand) {

@@ -86,6 +86,7 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     for (const char* name : {bridge::port_variable, bridge::capability_variable})
         options.variables.erase(name);
     options.output = options.errors = Process::Stream::pipe;
+    options.is_read_on = true;
     return options;
 }
 

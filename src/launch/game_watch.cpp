@@ -67,7 +67,12 @@ void GameWatch::follow(StartedGame started) {
 
 GameWatch::Ending GameWatch::watch(std::shared_ptr<const StartedGame> game, std::vector<Ending> outputs) {
     return run_apart(base_.tasks, [this, game, outputs](std::stop_token stop) {
-        watch_game_process(*game, outputs, stop);
+        try {
+            watch_game_process(*game, outputs, stop);
+        } catch (const Stopped&) {
+            game->process->stop_reading(); // our own end may still take a while
+            throw;
+        }
         return true;
     });
 }

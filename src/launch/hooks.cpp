@@ -1,48 +1,35 @@
 #include "launch/hooks.h"
 
 #include "core/error.h"
-#include "core/files/descriptor.h"
 #include "core/text/text.h"
 #include "platform/system_values.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
+#include <poll.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <climits>
 #include <iostream>
 
-using namespace std::chrono_literals;
-
 namespace {
 
-/// What a hook prints. A hook may outlive the launcher and whoever hears it: a closed pipe would end it
-/// midway, with half of the worlds saved. So it writes to this file, which is passed on to our standard
-/// error.
+/// Passes on what a hook prints. The hook doesn't wait for whoever hears us: what finds no room for a second
+/// is lost, with all that follows until there is room again.
 class HookOutput {
 public:
-    HookOutput() : file_(memfd_create("hook-output", MFD_CLOEXEC)) {
-        if (file_.number() < 0) throw SystemError(errno);
-    }
-    int number() const { return file_.number(); }
-
-    /// What is new, as long as somebody reads it.
-    void pass_on() {
-        char piece[PIPE_BUF]; // there is room for so much when a pipe takes anything
+    void pass_on(std::string_view text) {
         pollfd room{STDERR_FILENO, POLLOUT, 0};
-        for (ssize_t count; (count = pread(file_.number(), piece, sizeof piece, passed_on_)) > 0;) {
-            if (poll(&room, 1, 1000) <= 0) return;
-            std::cerr.write(piece, count);
-            passed_on_ += count;
-            // It takes no memory any more.
-            fallocate(file_.number(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, passed_on_);
+        while (!text.empty()) {
+            const bool has_room = poll(&room, 1, patience_) > 0;
+            patience_ = has_room ? 1000 : 0;
+            if (!has_room) return;
+            const std::string_view piece = text.substr(0, PIPE_BUF); // fits when a pipe takes anything
+            std::cerr << piece;
+            text.remove_prefix(piece.size());
         }
     }
 
 private:
-    const Descriptor file_;
-    off_t passed_on_ = 0;
+    int patience_ = 1000; // in milliseconds
 };
 
 } // namespace
@@ -58,17 +45,15 @@ void run_hook(Hook hook, const std::string& command, const std::filesystem::path
                          std::string(this_system.shell_option), std::string(trimmed)};
     options.folder = folder;
     options.variables = environment.variables;
-    options.output = Process::Stream::standard_error;
-    HookOutput output;
-    options.standard_error = output.number();
+    options.output = Process::Stream::pipe;
+    options.errors = Process::Stream::output;
+    options.is_read_on = true;
     Process process(options);
     if (has_started) has_started(process);
+    HookOutput output;
     std::optional<Process::Exit> exit;
     try {
-        while (!exit) {
-            exit = process.wait(stop, 100ms);
-            output.pass_on();
-        }
+        exit = process.wait_and_read([&](std::string_view text) { output.pass_on(text); }, {}, stop);
     } catch (const Stopped&) {
         if (hook == Hook::pre_launch) process.terminate();
         throw;

@@ -24,7 +24,13 @@ std::shared_ptr<void> RunningGames::begin_profile_launch(const std::string& prof
     return std::shared_ptr<void>(this, [this, entry](void*) {
         std::lock_guard ending(mutex_);
         starting_.erase(entry);
+        has_ended_.notify_all();
     });
+}
+
+void RunningGames::wait_for_end_of_launch(const std::string& profile_id, std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    has_ended_.wait_for(lock, stop, time_to_end_, [&] { return !starting_.contains(profile_id); });
 }
 
 void RunningGames::register_running_game(GameInstance game, std::shared_ptr<Process> process) {
@@ -47,7 +53,7 @@ void RunningGames::unregister_running_game(std::uint32_t pid) {
         std::lock_guard lock(mutex_);
         std::erase_if(running_, [pid](const Entry& entry) { return entry.game.pid == pid; });
     }
-    unregistered_.notify_all();
+    has_ended_.notify_all();
 }
 
 void RunningGames::tell_running_games(Events& events) const {
@@ -108,7 +114,7 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     }
     // The caller may want to start the profile again, or to delete it.
     lock.lock();
-    unregistered_.wait_for(lock, stop, time_to_end_, [&] { return find_entry() == running_.end(); });
+    has_ended_.wait_for(lock, stop, time_to_end_, [&] { return find_entry() == running_.end(); });
     return true;
 }
 

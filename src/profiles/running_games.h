@@ -52,6 +52,9 @@ public:
     /// For launches alone: other work takes a turn (Profiles::take_turn).
     std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
 
+    /// For whoever has ended a launch that is under way: until the profile is free.
+    void wait_for_end_of_launch(const std::string& profile_id, std::stop_token stop);
+
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);
     /// For whoever follows the game, when its process has ended. A game that was told to end has ended when
     /// all that it started has: behind a wrapper, Java still saves.
@@ -84,9 +87,9 @@ private:
     void refuse_when_playing(const std::string& profile_id) const;
 
     const std::chrono::milliseconds time_to_end_;
-    std::condition_variable_any unregistered_;
-    mutable std::mutex telling_; // held from the making of a list until all have heard it
-    mutable std::mutex mutex_;   // guards what follows; held for moments only
+    std::condition_variable_any has_ended_; // a game or a launch
+    mutable std::mutex telling_;            // held from the making of a list until all have heard it
+    mutable std::mutex mutex_;              // guards what follows; held for moments only
     std::vector<Entry> running_;
     std::set<std::string> starting_; // profiles
 };

@@ -115,6 +115,26 @@ TEST_F(LeftGamesTest, ALaunchWaitsForTheHookOfTheLastGame) {
     }
 }
 
+TEST_F(LeftGamesTest, AHookBeforeTheGameThatHangsCanBeEndedByThePlayer) {
+    set_hooks("touch hook-runs; while [ ! -e go ]; do sleep 0.01; done", "");
+    // It may end as if all were well.
+    for (const char* at_end : {"", "trap 'exit 0' TERM; "}) {
+        launcher().rooms().profiles.store.change([&](ProfileStore& store) {
+            std::string& hook = store.find(id)->gamePreLaunchHook;
+            hook = at_end + hook;
+        });
+        auto launch = std::async(std::launch::async, [&] { return call("launch_game", player("anna")); });
+        ASSERT_TRUE(comes("hook-runs"));
+        EXPECT_EQ(call("launch_game", player("anna")), "Dieses Profil wird bereits gestartet");
+        EXPECT_EQ(call("kill_profile_instance", {{"profileId", id}}), true);
+        put_file(dir / "go");
+        EXPECT_TRUE(call("launch_game", player("anna")).find("pid")) << "at once";
+        EXPECT_EQ(launch.get(), "Start abgebrochen: Der Pre-Launch-Hook wurde beendet.");
+        EXPECT_EQ(call("kill_profile_instance", {{"profileId", id}}), true);
+        for (const char* file : {"go", "hook-runs"}) fs::remove(dir / file);
+    }
+}
+
 TEST_F(LeftGamesTest, AHookThatHangsCanBeEndedByThePlayer) {
     set_hooks("echo before >> order", "touch hook-runs; trap 'rm hook-runs; exit' TERM; "
                                       "while [ -e hook-runs ]; do sleep 0.01; done");

@@ -240,7 +240,8 @@ GameWatch::End GameWatch::wait_for_end(const StartedGame& game, std::stop_token 
 }
 
 std::shared_ptr<Hooks::Hook> GameWatch::announce_post_exit_hook(const StartedGame& game) {
-    return hooks_.announce_post_exit_hook(game.post_exit_hook, game.game_dir, game.hook_process);
+    return hooks_.announce_post_exit_hook(game.post_exit_hook, game.instance.profileId, game.game_dir,
+                                          game.hook_process);
 }
 
 /// What is done after a game. `hook` is held until its post-exit hook has ended.

@@ -18,6 +18,7 @@ struct Hooks::Hook {
     enum class Time { pre_launch, post_exit } time;
     std::string command;
     std::filesystem::path game_dir;
+    std::shared_ptr<void> refuses_work = {};
 
     bool is_awaited = false;           // by a launch
     bool was_ended = false;            // by the player
@@ -104,10 +105,12 @@ void Hooks::run_pre_launch_hook(const std::string& command, const std::filesyste
 }
 
 std::shared_ptr<Hooks::Hook> Hooks::announce_post_exit_hook(const std::string& command,
+                                                            const std::string& profile_id,
                                                             const std::filesystem::path& game_dir,
                                                             const std::string& process) {
     if (trim(command).empty()) return nullptr;
     const auto hook = std::make_shared<Hook>(Hook::Time::post_exit, std::string(trim(command)), game_dir);
+    hook->refuses_work = games_.begin_post_exit_hook(profile_id);
     if (!process.empty()) hook->process.set(process);
     return announce(hook);
 }
@@ -129,6 +132,7 @@ std::shared_ptr<Hooks::Hook> Hooks::announce(std::shared_ptr<Hook> hook) {
     hooks_.push_back(hook);
     return {hook.get(), [hook](Hook*) {
                 hook->process.set("");
+                hook->refuses_work.reset();
                 hook->ending.set(true);
             }};
 }
@@ -146,7 +150,7 @@ void Hooks::wait_for_post_exit_hook(const std::filesystem::path& game_dir, std::
             if (!running) return;
             running->is_awaited = true;
         }
-        emit_download_progress(events_, {"launch", "Post-Exit-Hook läuft noch…", 0, 0, 100});
+        emit_download_progress(events_, {"launch", post_exit_hook_runs, 0, 0, 100});
         running->ending.wait(stop);
         if (stop.stop_requested()) throw Stopped(); // the hook's watch ends then, not the hook
         std::lock_guard lock(mutex_);

@@ -4,6 +4,7 @@
 
 #include "core/environment.h"
 #include "core/events.h"
+#include "profiles/running_games.h"
 
 #include <filesystem>
 #include <functional>
@@ -15,7 +16,8 @@
 
 class Hooks {
 public:
-    Hooks(const Environment& environment, Events& events) : environment_(environment), events_(events) {}
+    Hooks(const Environment& environment, Events& events, RunningGames& games)
+        : environment_(environment), events_(events), games_(games) {}
 
     /// It ends with the launcher: there will be no game. Throws "Pre-Launch-Hook fehlgeschlagen: exit code:
     /// 3", and an error when the player has ended it.
@@ -24,9 +26,10 @@ public:
 
     /// A hook that runs or is about to.
     struct Hook;
-    /// As long as the result is held, launches in this directory wait: the hook may be saving the worlds.
-    /// Null when there is none to run. `process` is that of one which an earlier launcher has started.
-    std::shared_ptr<Hook> announce_post_exit_hook(const std::string& command,
+    /// As long as the result is held, launches in this directory wait, and other work on the profile is
+    /// refused: the hook may be saving the worlds. Null when there is none to run. `process` is that of one
+    /// which an earlier launcher has started.
+    std::shared_ptr<Hook> announce_post_exit_hook(const std::string& command, const std::string& profile_id,
                                                   const std::filesystem::path& game_dir,
                                                   const std::string& process);
     /// It goes on without the launcher. `has_started` gets its process's identity. Throws as above.
@@ -47,6 +50,7 @@ private:
 
     const Environment& environment_;
     Events& events_;
+    RunningGames& games_;
 
     std::mutex mutex_; // guards the list, and what changes in its hooks
     std::vector<std::shared_ptr<Hook>> hooks_;

@@ -95,6 +95,24 @@ const RunningGames::Entry* RunningGames::find(const std::string& profile_id) con
     return found == running_.end() ? nullptr : &*found;
 }
 
+std::shared_ptr<void> RunningGames::begin_post_exit_hook(const std::string& profile_id) {
+    std::lock_guard lock(mutex_);
+    return std::shared_ptr<void>(this, [this, entry = saving_.insert(profile_id)](void*) {
+        std::lock_guard ending(mutex_);
+        saving_.erase(entry);
+    });
+}
+
+void RunningGames::ensure_no_post_exit_hook(const std::string& profile_id) const {
+    std::lock_guard lock(mutex_);
+    if (saving_.contains(profile_id)) throw Error(post_exit_hook_runs);
+}
+
+bool RunningGames::is_in_use(const std::string& profile_id) const {
+    std::lock_guard lock(mutex_);
+    return starting_.contains(profile_id) || find(profile_id) || saving_.contains(profile_id);
+}
+
 bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     std::unique_lock lock(mutex_);
     const auto find_entry = [&] {

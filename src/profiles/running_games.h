@@ -41,6 +41,8 @@ struct json::Describe<GameInstance> {
 /// Tells the list whenever it changes.
 inline constexpr EventOf<std::vector<GameInstance>> game_instances_event{"game-instances"};
 
+inline constexpr const char* post_exit_hook_runs = "Post-Exit-Hook läuft noch…";
+
 class RunningGames {
 public:
     /// A game that is to be ended has this long to save its world.
@@ -71,6 +73,14 @@ public:
     /// The same test; throws "Dieses Profil wird bereits gestartet" or "Dieses Profil läuft bereits".
     void ensure_not_playing(const std::string& profile_id) const;
 
+    /// As long as what it gives is held, the hook after the profile's last game runs. It may be saving the
+    /// worlds: a launch waits for it, and what else would change them is refused.
+    std::shared_ptr<void> begin_post_exit_hook(const std::string& profile_id);
+    /// Throws "Post-Exit-Hook läuft noch…".
+    void ensure_no_post_exit_hook(const std::string& profile_id) const;
+    /// Whether the profile's game runs or is about to, or the hook after it still runs.
+    bool is_in_use(const std::string& profile_id) const;
+
     /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
     /// started no such game or it has ended by itself.
     bool kill_game_process(std::uint32_t pid, std::stop_token stop);
@@ -91,5 +101,6 @@ private:
     mutable std::mutex telling_;            // held from the making of a list until all have heard it
     mutable std::mutex mutex_;              // guards what follows; held for moments only
     std::vector<Entry> running_;
-    std::set<std::string> starting_; // profiles
+    std::set<std::string> starting_;    // profiles
+    std::multiset<std::string> saving_; // profiles whose post-exit hook runs
 };

@@ -51,6 +51,7 @@ void Relaunch::start_after_sync(Restart restart, PackSync sync, std::shared_ptr<
         if (!wait_for_game_exit(restart.pid, stop))
             throw Error("Spiel wurde nicht rechtzeitig geschlossen; Profil bleibt unverändert.");
         const bridge::BridgeLaunchContext& game = *restart.game;
+        launch_.hooks.wait_for_post_exit_hook(game.game_dir, stop);
         Profile profile;
         std::shared_ptr<void> starting;
         {

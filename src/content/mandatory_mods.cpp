@@ -317,9 +317,9 @@ private:
         }
         Required next = now_;
         // What the player had before the maker demanded it is his in its next version, too.
-        for (const FileChange& file : change.files) {
-            if (std::holds_alternative<FileChange::Removal>(file.content))
-                std::ranges::replace(next.notes.laidThere, file.target.filename().native(), mod.filename);
+        for (const FileChange& each : change.files) {
+            if (std::holds_alternative<FileChange::Removal>(each.content))
+                std::ranges::replace(next.notes.laidThere, each.target.filename().native(), mod.filename);
         }
         if (mod.required)
             next.add(mod);

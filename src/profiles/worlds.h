@@ -26,7 +26,13 @@ struct json::Describe<WorldEntry> {
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
                                     std::stop_token stop = {});
 
-void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name);
+/// The game keeps a file of the world that is played locked.
+bool is_world_played(const std::filesystem::path& world);
+/// Throws "Die Welt '<name>' wird gerade gespielt. Bitte zuerst beenden."
+void ensure_world_not_played(const std::filesystem::path& world);
+
+void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
+                         std::stop_token stop = {});
 void rename_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                          const std::string& new_name, std::stop_token stop = {});
 

@@ -108,7 +108,8 @@ bool is_world_played(const fs::path& world) {
 
 void ensure_world_not_played(const fs::path& world) {
     if (!is_world_played(world)) return;
-    throw Error("Die Welt '" + to_valid_utf8(world.filename().native()) +
+    const fs::path name = (world / "").parent_path().filename(); // also of "saves/Insel/"
+    throw Error("Die Welt '" + to_valid_utf8(name.native()) +
                 "' wird gerade gespielt. Bitte zuerst beenden.");
 }
 

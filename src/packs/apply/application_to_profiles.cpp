@@ -88,7 +88,8 @@ private:
         const CannotMerge cannot_merge = launched_id_
                                              ? keep_unmerged(context_, pack_.folder)
                                              : refuse_to_merge(pack_.folder, planned.profile.name, game);
-        add(notes, plan_pack_data_for_profile(context_, pack_.folder, game, plan, cannot_merge, stop));
+        add(notes,
+            plan_pack_data_for_profile(context_, pack_.folder, game, plan, worlds_, cannot_merge, stop));
         add(notes, leave_changed_templates(context_, planner_.entries(), plan, stop));
         check_profile_targets(context_, plan, stop);
     }
@@ -114,6 +115,7 @@ private:
         tell(total_ - 1, "Sichern und anwenden");
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
         const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
+        const std::optional<OneAtATime::Turn> no_copies = keep_copies_away(game_dirs);
         if (!is_still_linked()) {
             if (launched_id_) return std::nullopt;
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
@@ -171,6 +173,17 @@ private:
                     origin.title = title->second;
             }
         }
+    }
+
+    /// Nobody who wants to play waits for a copy. While one runs, his worlds stay as they are.
+    std::optional<OneAtATime::Turn> keep_copies_away(const std::vector<fs::path>& game_dirs) {
+        if (!launched_id_) return keep_from_copying(context_, game_dirs);
+        auto no_copies = context_.profiles.keep_from_copying_if_nobody_does(game_dirs);
+        if (no_copies) return no_copies;
+        worlds_ = Worlds::stay;
+        context_.base.log.write_diagnostic_log("packs", "Pack " + pack_.record.name +
+                                                            " bringt keine Welten, weil gerade kopiert wird");
+        return std::nullopt;
     }
 
     bool is_still_linked() const {
@@ -264,6 +277,7 @@ private:
     Profile profile_; // whose content is being planned
     std::vector<Planned> planned_;
     std::optional<ProfileApplyPlan> outfits_;
+    Worlds worlds_ = Worlds::come;
     std::uint64_t completed_ = 0, total_ = 0; // steps
     std::uint32_t resolved_ = 0, unavailable_ = 0;
     std::vector<Notes> notes_; // of each profile

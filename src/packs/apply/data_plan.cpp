@@ -13,6 +13,7 @@
 #include "profiles/file_rules.h"
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
+#include "profiles/worlds.h"
 
 namespace fs = std::filesystem;
 
@@ -49,11 +50,15 @@ PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry
         bool& kept = keeps.emplace(world, true).first->second;
         kept = kept && entry.strategy == "keep";
     }
-    std::erase_if(keeps, [&](const auto& world) { return !holds_files(game_dir / world.first); });
+    std::erase_if(keeps, [&](const auto& world) {
+        const fs::path folder = game_dir / world.first;
+        return !holds_files(folder) && !is_world_played(folder); // the game may be about to make it
+    });
     PresentWorlds worlds;
     for (const auto& [world, kept] : keeps) {
         try {
             if (!kept) {
+                ensure_world_not_played(game_dir / world); // by another launcher's game
                 TargetStates files;
                 for (const FolderEntry& file :
                      list_files_recursive(game_dir / world, Unreadable::refused, stop).files)
@@ -200,10 +205,12 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
 }
 
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
                                  std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
-    std::erase_if(entries, is_outfits);
+    std::erase_if(entries, [&](const DataEntry& entry) {
+        return is_outfits(entry) || (worlds == Worlds::stay && !world_of(entry.path).empty());
+    });
     return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 
@@ -277,8 +284,9 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
         ProfileApplyPlan plan{profile.game_dir, {}, {}, {}, {}};
         const CannotMerge refuse = refuse_to_merge(
             pack.folder, context.profiles.find_profile_with_game_dir(profile_id).profile.name, game);
-        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, refuse, stop),
-                          std::back_inserter(lines));
+        std::ranges::move(
+            plan_pack_data_for_profile(context, pack.folder, game, plan, Worlds::come, refuse, stop),
+            std::back_inserter(lines));
     }
     if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {
         lines.push_back("Gemeinsame Outfits für Launcher und Mods: " + to_valid_utf8(outfits->game.native()) +

@@ -20,9 +20,10 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
                              const CannotMerge& cannot_merge, std::stop_token stop);
 
-/// All entries but the outfits.
+enum class Worlds { come, stay };
+/// All entries but the outfits, and the worlds when those of the directory are to stay.
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
                                  std::stop_token stop);
 
 /// Games rewrite their configurations. So a template replaces only what the pack has placed and nobody has

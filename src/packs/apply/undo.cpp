@@ -8,6 +8,7 @@
 #include "packs/data/data_paths.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
+#include "profiles/worlds.h"
 
 #include <list>
 
@@ -140,7 +141,7 @@ private:
 
     bool has_changed(const std::string& world, const std::stop_token& stop) const {
         const auto is_inside = [&](const std::string& path) { return path.starts_with(world); };
-        if (std::ranges::any_of(changed_, is_inside)) return true;
+        if (std::ranges::any_of(changed_, is_inside) || is_world_played(target_.game / world)) return true;
         if (!is_folder(target_.game / world)) return false;
         const FolderContents found =
             list_files_recursive(target_.game / world, Unreadable::passed_over, stop);
@@ -195,7 +196,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
     for (const UndoTarget& target : undo.targets) game_dirs.push_back(target.game);
     if (const auto newer = backup.find_newer(context, game_dirs))
         throw Error("Bitte zuerst die neuere Anwendung " + *newer + " zurücknehmen.");
-    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
+    const auto [turns, no_copies] = take_turns_between_games(context, game_dirs, stop);
 
     std::list<Reversal> reversals;
     for (const UndoTarget& target : undo.targets) {

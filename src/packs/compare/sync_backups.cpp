@@ -11,6 +11,7 @@
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/token_files.h"
+#include "profiles/worlds.h"
 
 #include <sys/stat.h>
 
@@ -142,6 +143,7 @@ public:
         for (const ownership::Arrival& file : arrivals) restored_.push_back(file.path);
         change_ = files_.plan({ownership::Bringer::Kind::pack, pack_id}, std::move(arrivals), {}, stop);
         remove_rest_of_worlds(stop);
+        leave_out_played_worlds();
     }
 
     /// What is there already and will go: whole worlds, and single files.
@@ -162,6 +164,7 @@ public:
     }
 
     void carry_out(const std::stop_token& stop) {
+        leave_out_played_worlds(); // since the files that go were saved
         try {
             ownership::carry_out({&*change_}, stop);
         } catch (const Error& error) {
@@ -215,6 +218,20 @@ private:
                  list_files_recursive(game_dir_ / world, Unreadable::passed_over, stop).files) {
                 if (!restored.contains(world + file.name))
                     change_->files.push_back({game_dir_ / world / file.name, FileChange::Removal{}});
+            }
+        }
+    }
+
+    void leave_out_played_worlds() {
+        for (const std::string& world : worlds()) {
+            try {
+                ensure_world_not_played(game_dir_ / world);
+            } catch (const Error& error) {
+                note_failure(world, error);
+                std::erase_if(restored_, [&](const std::string& path) { return path.starts_with(world); });
+                const auto is_inside = [&](const fs::path& path) { return lies_in(path, game_dir_ / world); };
+                std::erase_if(change_->files, [&](const auto& file) { return is_inside(file.target); });
+                std::erase_if(change_->placed, [&](const auto& file) { return is_inside(file.first); });
             }
         }
     }
@@ -292,7 +309,7 @@ SyncRestoreReport restore_sync_backup(const Context& context, const std::string&
         if (const Profile* profile = profiles.find(copy.name))
             game_dirs.push_back(context.profiles.resolve_profile_game_dir(*profile));
     }
-    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
+    const auto [turns, no_copies] = take_turns_between_games(context, game_dirs, stop);
     profiles = context.profiles.load_profile_store(); // one may have been deleted meanwhile
 
     SyncRestoreReport report{pack_id, {}, backup_id, to_valid_utf8(backup.native()), {}, {}, {}};

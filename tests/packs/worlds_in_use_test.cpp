@@ -11,6 +11,8 @@
 
 #include <fcntl.h>
 
+#include <future>
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -126,6 +128,19 @@ TEST_F(WorldsInUseTest, AWorldThatAnotherLaunchersGamePlaysStays) {
         EXPECT_THAT(undo(backup), HasSubstr((anna_dir / "saves/Insel/").string()));
         EXPECT_EQ(read_file(anna_dir / "saves/Insel/level.dat"), "pack");
     }
+}
+
+TEST_F(WorldsInUseTest, WhoAppliesThePackDoesNotWaitForTheSnapshotOfAProfileThatLeaves) {
+    std::optional<OneAtATime::Turn> busy = profiles().take_turns({anna_dir}, {});
+    auto leaving = std::async(std::launch::async, [&] {
+        return on_pack("unlink_profile_from_sync_pack", {{"profileId", anna}});
+    });
+    EXPECT_EQ(leaving.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    std::stop_source now;
+    now.request_stop();
+    EXPECT_NO_THROW(static_cast<void>(packs_room().store.lock_links(pack, now.get_token())));
+    busy.reset();
+    EXPECT_EQ(*leaving.get().find({"pack", "profileIds"}), Value(Array{ben}));
 }
 
 } // namespace

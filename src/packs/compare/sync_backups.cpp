@@ -11,6 +11,7 @@
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/token_files.h"
+#include "profiles/whole_copies.h"
 #include "profiles/worlds.h"
 
 #include <sys/stat.h>
@@ -257,17 +258,22 @@ private:
 
 SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_id,
                                 const std::string& profile_id, bool keep_local_copy, std::stop_token stop) {
-    const PackLinksLock links = context.store.lock_links(pack_id, stop);
-    const SyncPack pack = context.store.find(pack_id);
-    if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
+    const auto find_pack = [&] {
+        SyncPack pack = context.store.find(pack_id);
+        if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
+        return pack;
+    };
+    const SyncPack pack = find_pack();
     SyncUnlinkResult result;
     if (keep_local_copy) {
         std::vector<std::string> warnings;
         for (const UsableProfile& profile : resolve_usable_profiles(context, pack, warnings)) {
             if (profile.id != profile_id) continue;
-            Saved saved{profile.id, profile.game_dir, {}};
+            // No launch that applies the pack waits for it: to those it is a copy like any other.
+            const Profiles::AtWork kept = begin_whole_copy(context.profiles, profile_id, stop);
+            Saved saved{profile.id, kept.game_dir, {}};
             for (const SyncCategory category : pack.categories.enabled()) {
-                for (const auto& [key, entry] : list_category(profile.game_dir, category, stop))
+                for (const auto& [key, entry] : list_category(kept.game_dir, category, stop))
                     saved.entries.push_back(entry);
             }
             if (const auto snapshot = take_snapshot(context, pack.id, "unlink", {saved}, stop)) {
@@ -277,6 +283,8 @@ SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_
             }
         }
     }
+    const PackLinksLock links = context.store.lock_links(pack_id, stop);
+    find_pack();
     result.pack =
         context.store.change(pack_id, [&](SyncPack& stored) { std::erase(stored.profileIds, profile_id); });
     return result;

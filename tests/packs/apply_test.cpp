@@ -327,6 +327,20 @@ TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {
     EXPECT_EQ(both_but_index(), Files{});
 }
 
+TEST_F(PackApplyTest, WhatADeletedPackHasReplacedComesBack) {
+    put_file(anna_dir / "saves/Insel/level.dat", "mine");
+    const Files before = both();
+    add_data("saves/Insel/level.dat", "pack", "replace");
+    const std::string backup = apply();
+    prepare("delete_sync_pack");
+    EXPECT_EQ(on_pack("list_prepared_backups"), Value(Array{backup}));
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(both(), before);
+    fs::remove_all(pack_dir);
+    EXPECT_EQ(undo(backup), "Pack nicht gefunden");
+    EXPECT_EQ(say("list_prepared_backups"), "Pack nicht gefunden");
+}
+
 TEST_F(PackApplyTest, AfterAMoveOfTheDataFolderTheProfilesThatAreLeftAreUndone) {
     add_mod("alpha");
     const std::string backup = apply();

@@ -182,7 +182,7 @@ void add(Lines& lines, const std::string& heading, const Lines& more) {
 std::string restore_prepared_backup(const Context& context, const std::string& pack_id,
                                     const std::string& backup_id, std::stop_token stop) {
     if (!is_uuid(backup_id)) throw Error("Ungültige Sicherung");
-    const OpenPack pack = context.store.open(pack_id, stop);
+    const OpenPack pack = context.store.open_even_deleted(pack_id, stop);
     const Backup backup(pack.folder, backup_id);
     Undo undo = backup.load(context);
 

@@ -51,6 +51,12 @@ fs::path source_of(const Arrival& arrival) {
 
 } // namespace
 
+ChangedMeanwhile::ChangedMeanwhile(const fs::path& file)
+    : Error(to_valid_utf8(file.filename().native()) + " wurde inzwischen geändert. Bitte erneut versuchen.") {
+}
+
+void Change::rely_on(const fs::path& file) { seen.emplace_back(file, state_of(file)); }
+
 /// Gathers what one piece of work changes.
 class GameFiles::Planning {
 public:
@@ -267,10 +273,7 @@ private:
         change_.files.push_back({files_.game_dir / path, std::move(content)});
     }
 
-    void rely_on(const std::string& path) {
-        const fs::path file = files_.game_dir / path;
-        change_.seen.emplace_back(file, state_of(file));
-    }
+    void rely_on(const std::string& path) { change_.rely_on(files_.game_dir / path); }
 
     /// On some disks two names that differ in case alone are one file.
     bool is_target(const std::string& path) const {
@@ -389,9 +392,9 @@ void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool f
         for (const fs::path& game_dir : game_dirs) locks->push_back(std::make_unique<StoreLock>(game_dir));
         for (const Change* change : changes) {
             for (const auto& [path, state] : change->seen) {
-                if (state_of(path) != state)
-                    throw Error(to_valid_utf8(path.filename().native()) +
-                                " wurde inzwischen geändert. Bitte erneut versuchen.");
+                if (state_of(path) == state) continue;
+                // A world's lock stands for the world.
+                throw ChangedMeanwhile(path.filename() == "session.lock" ? path.parent_path() : path);
             }
         }
         return locks;

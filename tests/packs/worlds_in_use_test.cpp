@@ -4,6 +4,8 @@
 #include "app/launcher.h"
 #include "app/rooms.h"
 #include "packs/apply/application.h"
+#include "packs/apply/data_plan.h"
+#include "packs/apply/directory_change.h"
 #include "packs/resolve/platforms.h"
 #include "packs/room.h"
 #include "profiles/room.h"
@@ -128,6 +130,37 @@ TEST_F(WorldsInUseTest, AWorldThatAnotherLaunchersGamePlaysStays) {
         EXPECT_THAT(undo(backup), HasSubstr((anna_dir / "saves/Insel/").string()));
         EXPECT_EQ(read_file(anna_dir / "saves/Insel/level.dat"), "pack");
     }
+}
+
+TEST_F(WorldsInUseTest, WhatIsSavedOrPlayedSinceItWasLookedAtIsNotReplaced) {
+    const Files mine{{"servers.dat", "mine"}, {"saves/Insel/level.dat", "mine"}};
+    for (const auto& [path, content] : mine) put_file(anna_dir / path, content);
+    const packs::Context& context = packs_room().context;
+    const packs::OpenPack open = context.store.open(pack, {});
+    const auto apply_and_meanwhile = [&](const std::function<void()>& body) {
+        const OneAtATime::Turn turn = profiles().take_turns({anna_dir}, {});
+        packs::ProfileApplyPlan plan =
+            packs::begin_plan(open.folder, anna_dir, packs::ownership_file(anna_dir, pack));
+        packs::plan_pack_data_for_profile(context, open.folder, {"1.20.4", "fabric"}, plan,
+                                          packs::Worlds::come, {}, {});
+        packs::DirectoryChange change(context, open, plan, turn, ownership::Bringer::Kind::pack);
+        change.prepare({});
+        body();
+        return error_of([&] { ownership::carry_out({&change.change()}, {}); });
+    };
+    Files expected = mine;
+    EXPECT_EQ(apply_and_meanwhile([&] { put_file(anna_dir / "servers.dat", "saved"); }),
+              "servers.dat wurde inzwischen geändert. Bitte erneut versuchen.");
+    expected["servers.dat"] = "saved";
+    EXPECT_EQ(anna_files(), expected);
+    EXPECT_EQ(apply_and_meanwhile([&] { put_file(anna_dir / "saves/Burg/level.dat", "mine"); }),
+              "level.dat wurde inzwischen geändert. Bitte erneut versuchen.");
+    fs::remove_all(anna_dir / "saves/Burg");
+    EXPECT_EQ(apply_and_meanwhile([&] { play(anna_dir / "saves/Insel"); }),
+              "Insel wurde inzwischen geändert. Bitte erneut versuchen.");
+    EXPECT_EQ(anna_files(), expected);
+    EXPECT_EQ(apply_and_meanwhile([] {}), "");
+    EXPECT_EQ(anna_files(), packs_files);
 }
 
 TEST_F(WorldsInUseTest, WhoAppliesThePackDoesNotWaitForTheSnapshotOfAProfileThatLeaves) {

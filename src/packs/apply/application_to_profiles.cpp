@@ -121,13 +121,8 @@ private:
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         }
         for (const Planned& planned : planned_) check_profile(planned);
-        for (Planned& planned : planned_) plan_data(planned, stop);
-        if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
-
         std::map<fs::path, std::string> not_indexed;
-        const std::optional<fs::path> backup = apply_pack_files_to_profiles(
-            context_, pack_, all_plans(), turns, launched_id_ ? Occasion::launch : Occasion::by_the_player,
-            not_indexed, stop);
+        const std::optional<fs::path> backup = plan_data_and_write(has_outfits, turns, not_indexed, stop);
         std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
         for (const Planned& planned : planned_) {
             if (const auto failed = not_indexed.find(planned.game_dir); failed != not_indexed.end())
@@ -170,6 +165,23 @@ private:
             for (auto& [path, origin] : planned.content.origins) {
                 if (const auto title = titles.find({origin.source, origin.projectId}); title != titles.end())
                     origin.title = title->second;
+            }
+        }
+    }
+
+    /// A launch begins anew when somebody has changed a file since it was looked at.
+    std::optional<fs::path> plan_data_and_write(bool has_outfits, const OneAtATime::Turn& turns,
+                                                std::map<fs::path, std::string>& not_indexed,
+                                                const std::stop_token& stop) {
+        for (int tries_left = launched_id_ ? 2 : 0;; --tries_left) {
+            for (Planned& planned : planned_) plan_data(planned, stop);
+            if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
+            try {
+                return apply_pack_files_to_profiles(context_, pack_, all_plans(), turns,
+                                                    launched_id_ ? Occasion::launch : Occasion::by_the_player,
+                                                    not_indexed, stop);
+            } catch (const ownership::ChangedMeanwhile&) {
+                if (tries_left == 0) throw;
             }
         }
     }

@@ -4,6 +4,7 @@
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 #include "packs/apply/plan.h"
+#include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/sync_preview.h"
 #include "packs/data/data_paths.h"
@@ -145,6 +146,7 @@ public:
         change_ = files_.plan({ownership::Bringer::Kind::pack, pack_id}, std::move(arrivals), {}, stop);
         remove_rest_of_worlds(stop);
         leave_out_played_worlds();
+        rely_on_present_files(*change_); // which are saved next
     }
 
     /// What is there already and will go: whole worlds, and single files.
@@ -233,6 +235,7 @@ private:
                 const auto is_inside = [&](const fs::path& path) { return lies_in(path, game_dir_ / world); };
                 std::erase_if(change_->files, [&](const auto& file) { return is_inside(file.target); });
                 std::erase_if(change_->placed, [&](const auto& file) { return is_inside(file.first); });
+                std::erase_if(change_->seen, [&](const auto& file) { return is_inside(file.first); });
             }
         }
     }

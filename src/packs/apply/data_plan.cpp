@@ -22,17 +22,6 @@ namespace {
 
 std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
 
-/// An undo leaves the folders of a world that it takes away.
-bool holds_files(const fs::path& world) {
-    std::error_code error;
-    fs::recursive_directory_iterator entry(world, error);
-    for (const fs::recursive_directory_iterator end; !error && entry != end; entry.increment(error)) {
-        if (!fs::is_directory(entry->symlink_status(error)) && entry->path().filename() != "session.lock")
-            return true;
-    }
-    return bool(error);
-}
-
 /// The pack's worlds that the directory has already. Regions and players of two worlds don't fit together: so
 /// one stays as it is, or goes whole.
 struct PresentWorlds {

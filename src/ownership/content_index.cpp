@@ -55,4 +55,13 @@ void ContentIndex::record_content_index_entries(const std::vector<ContentIndexEn
     });
 }
 
+void ContentIndex::forget(const std::set<std::string>& keys) const {
+    if (keys.empty()) return;
+    store_.change([&](Stored& stored) {
+        std::erase_if(stored, [&](const ContentIndexEntry& entry) {
+            return keys.contains(index_key(entry.folder, entry.filename));
+        });
+    });
+}
+
 } // namespace ownership

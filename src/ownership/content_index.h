@@ -6,6 +6,7 @@
 #include "core/files/json_store.h"
 
 #include <map>
+#include <set>
 
 namespace ownership {
 
@@ -45,6 +46,8 @@ public:
     /// Each takes the place of the entry with its folder and name; a title, a summary and an icon that are
     /// known stay where the new entry of that project has none. The file is written once.
     void record_content_index_entries(const std::vector<ContentIndexEntry>& entries) const;
+    /// By their keys.
+    void forget(const std::set<std::string>& keys) const;
 
 private:
     JsonStore<std::vector<ContentIndexEntry>> store_;

@@ -261,7 +261,13 @@ private:
     }
 
     void enter(const Arrival& arrival) {
-        if (!arrival.origin || project_folder(arrival.path).empty()) return;
+        if (project_folder(arrival.path).empty()) return;
+        if (!arrival.origin) {
+            // The index may know another file by this name.
+            const std::string name = name_of(arrival.path);
+            if (bringer_.kind == Kind::undo && files_.index_.contains(name)) change_.forgotten.insert(name);
+            return;
+        }
         ContentIndexEntry entry = *arrival.origin;
         const std::string name = name_of(arrival.path);
         entry.folder = project_folder(arrival.path);
@@ -360,6 +366,10 @@ void GameFiles::note_changes(const Change& change) {
         index_[index_key(entry.folder, entry.filename)] = entry;
         not_indexed_.push_back(entry);
     }
+    for (const std::string& key : change.forgotten) {
+        index_.erase(key);
+        not_forgotten_.insert(key);
+    }
     for (auto [path, digests] : change.placed) {
         brought_.insert(name_of(path.lexically_relative(game_dir)));
         pass_over_errors([&] { digests.size = file_state(path).size; });
@@ -369,11 +379,15 @@ void GameFiles::note_changes(const Change& change) {
 
 void GameFiles::enter_into_index() {
     std::vector<ContentIndexEntry> entries;
+    std::set<std::string> forgotten;
     {
         const std::lock_guard lock(mutex_);
         entries.swap(not_indexed_);
+        forgotten.swap(not_forgotten_);
     }
-    ContentIndex(game_dir, base_.clock, base_.log).record_content_index_entries(entries);
+    const ContentIndex index(game_dir, base_.clock, base_.log);
+    index.forget(forgotten);
+    index.record_content_index_entries(entries);
 }
 
 void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush) {

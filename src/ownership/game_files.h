@@ -105,6 +105,7 @@ struct Change {
         {}; // what the plan relies on
     std::vector<std::pair<std::filesystem::path, Digests>> placed = {};
     std::vector<ContentIndexEntry> entries = {};
+    std::set<std::string> forgotten = {}; // keys of the index: what is there now came from nowhere
     std::vector<Replacement> replacements = {};
 };
 
@@ -182,6 +183,7 @@ private:
     std::vector<Replacement> replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
+    std::set<std::string> not_forgotten_;
     std::map<std::string, std::size_t> together_; // by name: the place in the pack's list
     std::set<std::string> brought_; // since this was made, by name; records don't tell of them yet
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder

@@ -381,6 +381,17 @@ TEST_F(PackApplyTest, WhatWasReplacedComesBackOnceTheNewIsOutOfTheWay) {
     EXPECT_EQ(read_file(anna_dir / "saves/Turm/level.dat"), "mine");
 }
 
+TEST_F(PackApplyTest, AnOwnBuildThatHasComeBackIsStillThePlayers) {
+    add_mod("alpha");
+    put_file(anna_dir / "mods/alpha.jar", "my own build");
+    for (int applications = 0; applications < 2; ++applications) {
+        const std::string backup = apply();
+        EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha (2).jar.disabled", "alpha.jar"}));
+        EXPECT_EQ(undo(backup), undone);
+        EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", "my own build"}}));
+    }
+}
+
 TEST_F(PackApplyTest, MissingOutfitsComeBackByTheirNames) {
     const fs::path file = fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";
     const auto outfits = [](const Names& names) {

@@ -242,8 +242,7 @@ CannotMerge refuse_to_merge(const PackFolder& folder, const std::string& profile
 CannotMerge keep_unmerged(const Context& context, const PackFolder& folder) {
     return [&context, pack_name = folder.name](const std::string& path, const std::string& cause) {
         context.base.log.write_diagnostic_log("packs", "Pack " + pack_name + ": " + path +
-                                                           " bleibt, wie es ist, weil es sich nicht " +
-                                                           "zusammenführen lässt: " + cause);
+                                                           " bleibt, wie es ist: " + cause);
     };
 }
 

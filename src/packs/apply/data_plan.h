@@ -11,7 +11,8 @@ namespace packs {
 /// One line for each decision, for the user to read.
 using Notes = std::vector<std::string>;
 
-/// Hears of a file that can't be merged, and of the cause. It throws, or the file that is there stays.
+/// Hears of a file that can't be merged, or a world that can't be replaced, and of the cause. It throws, or
+/// what is there stays.
 using CannotMerge = std::function<void(const std::string& path, const std::string& cause)>;
 
 /// Adds the entries to the plan. A data file that has left the pack stays in the directory, as the player's.

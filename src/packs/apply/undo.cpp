@@ -38,7 +38,7 @@ public:
         : context_(context), target_(target), backup_(backup),
           files_(context.base, target.game, context.profiles.playing_in(target.game), turns),
           undo_{ownership::Bringer::Kind::undo, pack.record.id},
-          has_record_(paths.contains(target.ownership.filename())) {
+          has_record_(paths.contains(target.ownership.filename())), moved_builds_(find_moved_builds()) {
         std::set<std::string> worlds;
         for (const auto& [path, before] : target.before) {
             if (!paths.contains(path)) continue;
@@ -73,7 +73,7 @@ public:
             if (!before) continue;
             ownership::Wanted file{path, {.sha256 = *before}, {}};
             const auto entry = index.find(std::string(ownership::without_disabled(path)));
-            if (entry != index.end()) file.origin = entry->second;
+            if (entry != index.end() && !was_own_build(path)) file.origin = entry->second;
             arrivals.push_back({file, FileChange::CopyOf{backup_ / *before}});
         }
         change_ = files_.plan(undo_, arrivals, departures, stop);
@@ -229,23 +229,31 @@ private:
         });
     }
 
-    /// The player's own build, which the application had switched off under another name, stays unless it
-    /// comes back under its own.
-    void keep_moved_builds() {
-        for (const auto& [path, found] : found_) {
+    /// The player's own builds that the application had switched off under another name: their own paths, by
+    /// the new ones.
+    std::map<std::string, std::string> find_moved_builds() const {
+        std::map<std::string, std::string> moved;
+        for (const auto& [path, earlier] : target_.before) {
             const TargetState placed = after(path);
-            if (!returning_.contains(path) || target_.before.at(path) ||
-                !path.ends_with(ownership::disabled_ending))
-                continue;
-            const auto own_place = std::ranges::find_if(target_.before, [&](const auto& file) {
-                return file.first != path && file.second == placed;
-            });
-            if (own_place == target_.before.end() || returning_.contains(own_place->first)) continue;
-            const auto there = found_.find(own_place->first);
-            if (there == found_.end() || there->second == own_place->second) continue;
-            kept_builds_.insert(path);
+            if (!placed || earlier || !path.ends_with(ownership::disabled_ending)) continue;
+            for (const auto& [own, build] : target_.before) {
+                if (build == placed && after(own) != build) moved[path] = own;
+            }
         }
-        for (const std::string& path : kept_builds_) returning_.erase(path);
+        return moved;
+    }
+    bool was_own_build(const std::string& path) const {
+        return std::ranges::count(moved_builds_, path, &std::pair<const std::string, std::string>::second) >
+               0;
+    }
+    /// One stays unless it comes back under its own name.
+    void keep_moved_builds() {
+        for (const auto& [path, own] : moved_builds_) {
+            const auto there = found_.find(own);
+            const bool is_back = there == found_.end() || there->second == target_.before.at(own);
+            if (!is_back && !returning_.contains(own) && returning_.erase(path) > 0)
+                kept_builds_.insert(path);
+        }
     }
 
     /// The same when its own place turns out to be taken.
@@ -291,7 +299,8 @@ private:
     const fs::path& backup_;
     ownership::GameFiles files_;
     const ownership::Bringer undo_;
-    const bool has_record_;           // whether the pack's record gets its earlier state back
+    const bool has_record_; // whether the pack's record gets its earlier state back
+    const std::map<std::string, std::string> moved_builds_;
     TargetStates found_;              // of what the application has changed, and of its worlds
     std::set<std::string> returning_; // paths that get their earlier state back
     std::set<std::string> changed_;   // paths, and worlds that end with "/"

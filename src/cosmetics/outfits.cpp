@@ -103,16 +103,24 @@ std::vector<Outfit> Outfits::save(Outfit outfit) {
 
 std::vector<Outfit> Outfits::remove(std::string_view name) { return replace(name_as_stored(name), {}); }
 
-void Outfits::add_from(const fs::path& file) {
+bool Outfits::add_from(const fs::path& file) {
     const fs::path own = settings_.resolve_game_dir() / outfits_file_name;
     const StoreLock lock(own);
-    if (path_exists(own, Links::not_followed) && !load_outfits(own)) return;
+    if (path_exists(own, Links::not_followed) && !load_outfits(own)) return false;
     std::set<std::string> names;
     for (const Outfit& outfit : list()) names.insert(to_lower_ascii(name_as_stored(outfit.name)));
-    for (const Outfit& outfit : load_outfits(file).value_or(std::vector<Outfit>())) {
+    const std::vector<Outfit> others = load_outfits(file).value_or(std::vector<Outfit>());
+    for (const Outfit& outfit : others) {
         if (names.insert(to_lower_ascii(name_as_stored(outfit.name))).second)
             pass_over_errors([&] { save(outfit); });
     }
+    const std::vector<Outfit> now = list();
+    return std::ranges::all_of(others, [&](const Outfit& other) {
+        return std::ranges::any_of(now, [&](const Outfit& outfit) {
+            return outfit.slots == other.slots &&
+                   equal_ignoring_ascii_case(name_as_stored(outfit.name), name_as_stored(other.name));
+        });
+    });
 }
 
 std::vector<Outfit> Outfits::replace(std::string_view name, const std::optional<Outfit>& by) {

@@ -37,7 +37,8 @@ public:
     std::vector<Outfit> remove(std::string_view name);
 
     /// Adds those of another such file whose names the user hasn't, as many as fit. None of his is replaced.
-    void add_from(const std::filesystem::path& file);
+    /// Gives whether he has all of them now as they are in that file.
+    bool add_from(const std::filesystem::path& file);
 
 private:
     std::vector<Outfit> replace(std::string_view name, const std::optional<Outfit>& by);

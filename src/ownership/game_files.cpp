@@ -22,6 +22,12 @@ std::optional<FileState> state_of(const fs::path& path) {
     }
 }
 
+ChangedMeanwhile::ChangedMeanwhile(const fs::path& file)
+    : Error(to_valid_utf8(file.filename().native()) + " wurde inzwischen geändert. Bitte erneut versuchen.") {
+}
+
+void Change::rely_on(const fs::path& file) { seen.emplace_back(file, state_of(file)); }
+
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids)
     : game_dir(std::move(its_game_dir)), base_(base), records_(base.data_dir, game_dir, profile_ids),
       index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {
@@ -104,9 +110,9 @@ void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool f
         for (const fs::path& game_dir : game_dirs) locks->push_back(std::make_unique<StoreLock>(game_dir));
         for (const Change* change : changes) {
             for (const auto& [path, state] : change->seen) {
-                if (state_of(path) != state)
-                    throw Error(to_valid_utf8(path.filename().native()) +
-                                " wurde inzwischen geändert. Bitte erneut versuchen.");
+                if (state_of(path) == state) continue;
+                // A world's lock stands for the world.
+                throw ChangedMeanwhile(path.filename() == "session.lock" ? path.parent_path() : path);
             }
         }
         return locks;

@@ -63,8 +63,19 @@ enum class Fate {
 
 class GameFiles;
 
+/// Thrown instead of carrying out a change whose files somebody has changed since it was planned. Nothing has
+/// happened then, so it can be planned again.
+class ChangedMeanwhile : public Error {
+public:
+    using Error::Error;
+    explicit ChangedMeanwhile(const std::filesystem::path& file);
+};
+
 /// What is to change in one directory. It is carried out before the next is planned there.
 struct Change {
+    /// From now on nobody else may touch this file, or make one there. For what is about to be read.
+    void rely_on(const std::filesystem::path& file);
+
     std::vector<Fate> fates = {};        // by the places of the arrivals
     std::vector<std::string> paths = {}; // where each lies afterwards; empty where its place is taken
     std::vector<FileChange> files = {};  // more may be added, such as the bringer's own record
@@ -163,8 +174,8 @@ private:
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
 };
 
-/// Makes all changes of several directories, or none. Throws when somebody has changed a file that a plan
-/// relies on; nothing has changed then. Without `flush`, the caller sees to it that the disk has all.
+/// Makes all changes of several directories, or none. Throws ChangedMeanwhile. Without `flush`, the caller
+/// sees to it that the disk has all.
 void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush = true);
 
 } // namespace ownership

@@ -284,10 +284,7 @@ private:
         change_.files.push_back({files_.game_dir / path, std::move(content)});
     }
 
-    void rely_on(const std::string& path) {
-        const fs::path file = files_.game_dir / path;
-        change_.seen.emplace_back(file, state_of(file));
-    }
+    void rely_on(const std::string& path) { change_.rely_on(files_.game_dir / path); }
 
     void add_target(const std::string& path) {
         targets_.insert(path);

@@ -26,8 +26,9 @@ void add_world_commands(Commands& commands, Profiles& profiles) {
                  [&](std::stop_token stop, Text id, Text world, Text name) {
                      rename_world_folder(profiles, id, world, name, stop);
                  });
-    commands.add("delete_world", {"profileId", "worldName"},
-                 [&](Text id, Text world) { delete_world_folder(profiles, id, world); });
+    commands.add("delete_world", {"profileId", "worldName"}, [&](std::stop_token stop, Text id, Text world) {
+        delete_world_folder(profiles, id, world, stop);
+    });
     commands.add("export_world", {"profileId", "worldName", "outputPath"},
                  [&](std::stop_token stop, Text id, Text world, Text output) {
                      export_world_zip(profiles, id, world, output, stop);

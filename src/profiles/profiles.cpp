@@ -15,6 +15,15 @@ constexpr std::uint32_t current_schema = 2;
 
 bool is_blank(std::string_view text) { return trim(text).empty(); }
 
+/// What the turn of a directory is called, by whatever path it is reached.
+std::string turn_of(const std::filesystem::path& game_dir) { return resolve_links(game_dir) / ""; }
+
+std::set<std::string> turns_of(const std::vector<std::filesystem::path>& game_dirs) {
+    std::set<std::string> turns;
+    for (const std::filesystem::path& game_dir : game_dirs) turns.insert(turn_of(game_dir));
+    return turns;
+}
+
 Error not_found(const std::string& id) { return Error("Profil '" + id + "' nicht gefunden"); }
 
 /// Older files had no marks "use custom":
@@ -200,7 +209,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         refuse_when_playing();
         if (!load_profile_store().find(id)) throw not_found(id);
         work.emplace(take_turn(id, stop));
-        no_copies.emplace(keep_from_copying(id, stop));
+        no_copies.emplace(keep_from_copying(work->game_dir, stop));
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
     }
@@ -351,20 +360,27 @@ Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::s
 }
 
 Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
-    OneAtATime::Turn turn = copies_.share(id, std::move(stop));
-    auto [profile, game_dir] = find_profile_with_game_dir(id);
-    return {std::move(profile), std::move(game_dir), std::move(turn)};
+    for (;;) {
+        const std::filesystem::path game_dir = find_profile_with_game_dir(id).game_dir;
+        OneAtATime::Turn turn = copies_.share(turn_of(game_dir), stop);
+        Found found = find_profile_with_game_dir(id);
+        // Else it was given another directory while we waited.
+        if (found.game_dir == game_dir) return {std::move(found.profile), game_dir, std::move(turn)};
+    }
 }
 
-OneAtATime::Turn Profiles::keep_from_copying(const std::string& id, std::stop_token stop) {
-    return copies_.wait_for(id, std::move(stop));
+OneAtATime::Turn Profiles::keep_from_copying(const std::filesystem::path& game_dir, std::stop_token stop) {
+    return copies_.wait_for(turn_of(game_dir), std::move(stop));
+}
+
+std::optional<OneAtATime::Turn>
+Profiles::keep_from_copying_if_nobody_does(const std::vector<std::filesystem::path>& game_dirs) {
+    return copies_.take_if_free(turns_of(game_dirs));
 }
 
 OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,
                                       std::stop_token stop) {
-    std::set<std::string> targets;
-    for (const std::filesystem::path& game_dir : game_dirs) targets.insert(resolve_links(game_dir) / "");
-    OneAtATime::Turn turn = turns_.wait_for_all(std::move(targets), stop);
+    OneAtATime::Turn turn = turns_.wait_for_all(turns_of(game_dirs), stop);
     for (const std::filesystem::path& game_dir : game_dirs) {
         const StoreLock lock(game_dir); // the player may be switching a file on or off
         journals_.finish_in(game_dir);

@@ -60,11 +60,15 @@ public:
                                               std::stop_token stop);
 
     /// For copying files out of a profile or into it: as long as this is held they aren't deleted, so that no
-    /// copy of what was left of them passes for whole, and none is left alone. Waits only for a deletion or
-    /// update. Throws "Profil '<id>' nicht gefunden".
+    /// copy of what was left of them passes for whole, and none is left alone. Waits only for whoever holds
+    /// one of the next two. Throws "Profil '<id>' nicht gefunden".
     [[nodiscard]] AtWork keep_while_copying(const std::string& id, std::stop_token stop);
-    /// Waits until nobody copies the profile's files. None begins to as long as this is held.
-    [[nodiscard]] OneAtATime::Turn keep_from_copying(const std::string& id, std::stop_token stop);
+    /// Waits until nobody copies files of this game directory. None begins to as long as this is held.
+    [[nodiscard]] OneAtATime::Turn keep_from_copying(const std::filesystem::path& game_dir,
+                                                     std::stop_token stop);
+    /// The same for several and without waiting: nothing while somebody copies.
+    [[nodiscard]] std::optional<OneAtATime::Turn>
+    keep_from_copying_if_nobody_does(const std::vector<std::filesystem::path>& game_dirs);
 
     /// The profile's own folder when it has one, else <data directory>/profiles/<id>/.minecraft.
     std::filesystem::path resolve_profile_game_dir(const std::string& id,
@@ -131,5 +135,5 @@ private:
     ChangeJournals& journals_;
     const RunningGames& games_;
     OneAtATime turns_;  // by game directory, without links
-    OneAtATime copies_; // by profile, which copies share; taken after the directory's turn
+    OneAtATime copies_; // the same, which copies share; taken after the directory's turn
 };

@@ -15,5 +15,5 @@
 
 /// Waits for the copies that are running. No new one begins as long as `work` holds the turn.
 inline void wait_for_copies(Profiles& profiles, const Profiles::AtWork& work, std::stop_token stop) {
-    const OneAtATime::Turn ended = profiles.keep_from_copying(work.profile.id, std::move(stop));
+    const OneAtATime::Turn ended = profiles.keep_from_copying(work.game_dir, std::move(stop));
 }

@@ -30,19 +30,6 @@ fs::path find_world(const fs::path& saves, const std::string& name) {
     return saves / name;
 }
 
-/// The game keeps this file of the world that is played locked. The file alone means nothing: it stays.
-bool is_played(const fs::path& world) {
-    const fs::path file = world / "session.lock";
-    struct stat status {};
-    // To open a pipe or a device would do something to it.
-    if (stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
-    // Closing a file drops the locks that its own process has by fcntl; this program takes none.
-    const Descriptor opened(open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct flock lock {};
-    lock.l_type = F_WRLCK;
-    return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
-
 /// With "/" alone, which also ends the name of a folder.
 std::string entry_path(const ArchiveEntry& entry) {
     std::string path = replace_all(entry.name, "\\", "/");
@@ -99,16 +86,31 @@ void replace_by_copy(const fs::path& world, const fs::path& saves, const std::st
                      std::stop_token stop) {
     FolderInMaking copy(saves);
     copy_folder_recursive(world, copy.path(), stop);
-    ensure_not_played(world); // since the copying began
+    ensure_world_not_played(world); // since the copying began
     copy.appear_as(name, stop);
     remove_large_folder(world, saves, {});
 }
 
 } // namespace
 
-void ensure_not_played(const fs::path& world) {
-    if (!is_played(world)) return;
-    throw Error("Die Welt '" + world.filename().native() + "' wird gerade gespielt. Bitte zuerst beenden.");
+bool is_world_played(const fs::path& world) {
+    // The file alone means nothing: it stays.
+    const fs::path file = world / "session.lock";
+    struct stat status {};
+    // To open a pipe or a device would do something to it.
+    if (stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    // Closing a file drops the locks that its own process has by fcntl; this program takes none.
+    const Descriptor opened(open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+void ensure_world_not_played(const fs::path& world) {
+    if (!is_world_played(world)) return;
+    const fs::path name = (world / "").parent_path().filename(); // also of "saves/Insel/"
+    throw Error("Die Welt '" + to_valid_utf8(name.native()) +
+                "' wird gerade gespielt. Bitte zuerst beenden.");
 }
 
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
@@ -132,10 +134,12 @@ std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profi
     return worlds;
 }
 
-void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name) {
+void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
+                         std::stop_token stop) {
     check_file_name(world_name);
-    const fs::path saves = saves_of(profiles, profile_id), world = find_world(saves, world_name);
-    ensure_not_played(world);
+    const Profiles::AtWork profile = profiles.keep_while_copying(profile_id, stop);
+    const fs::path saves = profile.game_dir / "saves", world = find_world(saves, world_name);
+    ensure_world_not_played(world);
     // At once, so that nobody exports or copies what is left of it.
     remove_large_folder(world, saves, {});
 }
@@ -155,7 +159,7 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     if (path_exists(saves / target_name, Links::not_followed)) {
         throw Error("Es existiert bereits eine Welt namens '" + target_name + "'.");
     }
-    ensure_not_played(world);
+    ensure_world_not_played(world); // the game would go on saving under the old name
     std::error_code error;
     fs::rename(world, saves / target_name, error);
     if (error == std::errc::cross_device_link)

@@ -25,6 +25,8 @@ protected:
         return files;
     }
 
+    const std::string how_to_get_it = "\nUm den früheren Stand zurückzuholen, bitte umbenennen oder löschen, "
+                                      "was jetzt dort liegt, und dann erneut zurücknehmen.";
     static std::string left_as_they_are(const std::vector<fs::path>& paths) {
         std::string answer = "Anwendung zurückgenommen.\nSeitdem geändert und darum so geblieben:";
         for (const fs::path& path : paths) answer += "\n" + path.string();
@@ -165,7 +167,7 @@ TEST_F(PackApplyTest, WhatThePlayerHasChangedIsNotUndoneAndComesBackWhenItWasRep
     EXPECT_EQ(undo(backup), "Beschädigte Sicherung; keine Dateien wiederhergestellt");
     EXPECT_EQ(both(), before);
     put_file(copy, jar_of("alpha-1"));
-    EXPECT_EQ(undo(backup), left_as_they_are({ben_dir / "mods/alpha.jar"}));
+    EXPECT_EQ(undo(backup), left_as_they_are({ben_dir / "mods/alpha.jar"}) + how_to_get_it);
     EXPECT_EQ(read_file(ben_dir / "mods/alpha.jar"), "patched");
     EXPECT_EQ(read_file(anna_dir / "mods/alpha.jar"), jar_of("alpha-1"));
     const std::string next = apply();
@@ -253,7 +255,7 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     };
     EXPECT_EQ(undo_beside("alpha-9.jar"), with_the_modpacks +
                                               "\nNicht zurückgeholt, weil eine andere Version da ist:\n" +
-                                              (anna_dir / "mods/build.jar").string());
+                                              (anna_dir / "mods/build.jar").string() + how_to_get_it);
     EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled"}));
     EXPECT_EQ(undo(first), with_the_modpacks);
     EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar"}));
@@ -305,7 +307,8 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
                                 options.string() + "\n" +
                                 left_as_they_are({anna_dir / "config/a.toml", anna_dir / "saves/Andere/",
                                                   anna_dir / "saves/Insel/"})
-                                    .substr(sizeof "Anwendung zurückgenommen."));
+                                    .substr(sizeof "Anwendung zurückgenommen.") +
+                                how_to_get_it);
     EXPECT_EQ(contents_below(anna_dir),
               (Files{{"config/a.toml", "by the mod"},
                      {"config/b.toml", "fov:0\n"},
@@ -318,6 +321,126 @@ TEST_F(PackApplyTest, AnUndoTakesBackWhatIsStillAsTheApplicationLeftIt) {
     EXPECT_EQ(read_file(options), "fov:1\nmusic:0\n");
 }
 
+TEST_F(PackApplyTest, WhatWasReplacedComesBackOnceTheNewIsOutOfTheWay) {
+    publish({.id = "alpha-1", .project = "alpha", .filename = "alpha.jar"});
+    add_entry("alpha");
+    const Files mine{{"config/a.toml", "mine"},        {"mods/alpha.jar", "my own build"},
+                     {"saves/Burg/level.dat", "mine"}, {"saves/Insel/level.dat", "mine"},
+                     {"saves/Insel/region/r", "mine"}, {"saves/Turm/level.dat", "mine"}};
+    for (const auto& [path, content] : mine) {
+        put_file(anna_dir / path, content);
+        if (!path.starts_with("mods/")) add_data(path, "pack", "replace");
+    }
+    add_data("options.txt", "fov:1\n", "replace");
+    put_file(anna_dir / "options.txt", "fov:0\n");
+    const std::string backup = apply();
+    const auto files = [&] {
+        Files found = contents_below(anna_dir);
+        std::erase_if(found, [](const auto& file) { return file.first.starts_with("."); });
+        return found;
+    };
+    for (const auto& [path, content] : mine) put_file(anna_dir / path, "used");
+    fs::remove_all(anna_dir / "saves/Turm");
+    prepare("set_prepared_auto_apply", {{"enabled", true}});
+
+    Files expected;
+    for (const auto& [path, content] : mine)
+        expected[path] = path.starts_with("saves/Turm/") ? "mine" : "used";
+    expected["options.txt"] = "fov:0\n";
+    expected["mods/alpha (2).jar.disabled"] = "my own build";
+    EXPECT_EQ(undo(backup), left_as_they_are({anna_dir / "config/a.toml", anna_dir / "mods/alpha.jar",
+                                              anna_dir / "saves/Burg/", anna_dir / "saves/Insel/"}) +
+                                how_to_get_it + "\nBeim nächsten Start wird das Pack wieder angewendet.");
+    EXPECT_EQ(files(), expected);
+
+    // Until the second time, the days go on.
+    prepare("set_prepared_auto_apply", {{"enabled", false}});
+    put_file(anna_dir / "options.txt", expected["options.txt"] = "fov:2\n");
+    put_file(anna_dir / (".torvane-pack-" + pack + ".json"), "{ }");
+    put_file(anna_dir / "saves/Turm/level.dat", expected["saves/Turm/level.dat"] = "played");
+    for (const char* path :
+         {"config/a.toml", "mods/alpha.jar", "saves/Insel/level.dat", "saves/Insel/region"})
+        fs::remove_all(anna_dir / path);
+    put_file(anna_dir / "saves/Insel/session.lock", expected["saves/Insel/session.lock"] = "☃");
+    for (const auto& [path, content] : mine) {
+        if (!path.starts_with("saves/Turm/") && !path.starts_with("saves/Burg/")) expected[path] = content;
+    }
+    expected.erase("mods/alpha (2).jar.disabled");
+    EXPECT_EQ(undo(backup), left_as_they_are({anna_dir / "saves/Burg/"}) + how_to_get_it);
+    EXPECT_EQ(files(), expected);
+    EXPECT_EQ(read_file(anna_dir / (".torvane-pack-" + pack + ".json")), "{ }");
+
+    fs::rename(anna_dir / "saves/Burg", anna_dir / "saves/Neue Burg");
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(read_file(anna_dir / "saves/Burg/level.dat"), "mine");
+
+    // An older launcher didn't note what it had left.
+    put_file(backup_dir(backup) / "undone", "");
+    fs::remove_all(anna_dir / "saves/Turm");
+    EXPECT_THAT(undo(backup),
+                StartsWith("Anwendung zurückgenommen.\nDie bisherigen Einstellungen liegen in "));
+    EXPECT_EQ(read_file(anna_dir / "saves/Turm/level.dat"), "mine");
+}
+
+TEST_F(PackApplyTest, AnOwnBuildThatHasComeBackIsStillThePlayers) {
+    add_mod("alpha");
+    const std::string build = jar_of("my own build");
+    put_file(anna_dir / "mods/alpha.jar", build);
+    for (int applications = 0; applications < 2; ++applications) {
+        const std::string backup = apply();
+        EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha (2).jar.disabled", "alpha.jar"}));
+        EXPECT_EQ(undo(backup), undone);
+        EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", build}}));
+    }
+}
+
+TEST_F(PackApplyTest, MissingOutfitsComeBackByTheirNames) {
+    const fs::path file = fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";
+    const auto outfits = [](const Names& names) {
+        Array all;
+        for (const std::string& name : names) all.push_back(Object{{"name", name}, {"slots", Object{}}});
+        return json::write_compact_json(Object{{"version", 1}, {"outfits", all}});
+    };
+    put_file(file, outfits({"Sommer", "Winter"}));
+    add_data(".torvane/cosmetic-outfits.json", outfits({"Herbst"}), "replace");
+    const std::string backup = apply();
+    run("cosmetic_outfits_save", {{"name", "winter"}, {"slots", Object{}}});
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(each(*json::parse(read_file(file)).find("outfits"), "name"),
+              (Names{"Herbst", "Sommer", "winter"}));
+}
+
+TEST_F(PackApplyTest, WhatNoPackCanHaveLeftCountsAsChangedAndHoldsNothingElseUp) {
+    const Names paths{"config/a.toml",        "config/b.toml",         "config/c/d.toml",
+                      "saves/Burg/level.dat", "saves/Insel/level.dat", "servers.dat"};
+    for (const std::string& path : paths) {
+        add_data(path, "pack", "replace");
+        for (const fs::path& dir : {anna_dir, ben_dir}) put_file(dir / path, "mine");
+    }
+    const std::string backup = apply();
+    put_file(anna_dir / "saves/Insel/DistantHorizons.sqlite");
+    fs::resize_file(anna_dir / "saves/Insel/level.dat", (512 << 20) + 1);
+    for (const char* path : {"config/a.toml", "config/b.toml", "config/c"}) fs::remove_all(anna_dir / path);
+    fs::create_symlink("../servers.dat", anna_dir / "config/a.toml");
+    put_file(anna_dir / "config/b.toml/inside");
+    put_file(anna_dir / "config/c", "a file");
+    fs::rename(ben_dir, folder / "larger disk");
+    fs::create_directory_symlink(folder / "larger disk", ben_dir);
+
+    EXPECT_EQ(undo(backup), left_as_they_are({ben_dir, anna_dir / "config/a.toml", anna_dir / "config/b.toml",
+                                              anna_dir / "config/c/d.toml", anna_dir / "saves/Insel/"}) +
+                                how_to_get_it);
+    EXPECT_EQ(read_file(anna_dir / "servers.dat"), "mine");
+    EXPECT_EQ(read_file(anna_dir / "saves/Burg/level.dat"), "mine");
+    EXPECT_EQ(read_file(ben_dir / "servers.dat"), "pack");
+
+    fs::remove(ben_dir);
+    fs::rename(folder / "larger disk", ben_dir);
+    EXPECT_THAT(undo(backup), testing::Not(HasSubstr(ben_dir.string())));
+    for (const std::string& path : paths) EXPECT_EQ(read_file(ben_dir / path), "mine");
+    EXPECT_FALSE(fs::exists(ben_dir / (".torvane-pack-" + pack + ".json")));
+}
+
 TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {
     add_mod("alpha");
     const std::string first = apply();
@@ -327,6 +450,20 @@ TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {
     EXPECT_EQ(undo(second), undone);
     EXPECT_EQ(undo(first), undone);
     EXPECT_EQ(both_but_index(), Files{});
+}
+
+TEST_F(PackApplyTest, WhatADeletedPackHasReplacedComesBack) {
+    put_file(anna_dir / "saves/Insel/level.dat", "mine");
+    const Files before = both();
+    add_data("saves/Insel/level.dat", "pack", "replace");
+    const std::string backup = apply();
+    prepare("delete_sync_pack");
+    EXPECT_EQ(on_pack("list_prepared_backups"), Value(Array{backup}));
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(both(), before);
+    fs::remove_all(pack_dir);
+    EXPECT_EQ(undo(backup), "Pack nicht gefunden");
+    EXPECT_EQ(say("list_prepared_backups"), "Pack nicht gefunden");
 }
 
 TEST_F(PackApplyTest, AfterAMoveOfTheDataFolderTheProfilesThatAreLeftAreUndone) {
@@ -369,15 +506,17 @@ TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
 }
 
 TEST_F(PackApplyTest, AWorldThatAKilledLauncherHasHalfReplacedIsWholeAtTheNextStart) {
-    const fs::path world = anna_dir / "saves/Insel";
-    put_file(world / "level.dat", "new");
-    put_file(world / "r.mca", "old");
-    put_file(world / "r.mca.torvane-tmp", "new");
-    quit();
-    interrupt_change(data_dir, anna_dir, {"saves/Insel/r.mca"});
-    run("get_profiles");
-    EXPECT_TRUE(eventually([&] { return !fs::exists(world / "r.mca.torvane-tmp"); }));
-    EXPECT_EQ(contents_below(world), (Files{{"level.dat", "new"}, {"r.mca", "new"}}));
+    for (const fs::path& game_dir : {anna_dir, folder / "no profile's"}) {
+        const fs::path world = game_dir / "saves/Insel";
+        put_file(world / "level.dat", "new");
+        put_file(world / "r.mca", "old");
+        put_file(world / "r.mca.torvane-tmp", "new");
+        quit();
+        interrupt_change(data_dir, game_dir, {"saves/Insel/r.mca"});
+        run("get_profiles");
+        EXPECT_TRUE(eventually([&] { return !fs::exists(world / "r.mca.torvane-tmp"); }));
+        EXPECT_EQ(contents_below(world), (Files{{"level.dat", "new"}, {"r.mca", "new"}}));
+    }
 }
 
 TEST_F(PackApplyTest, AnUndoLeavesNoFolderInTheWayOfTheGamesOptions) {

@@ -262,15 +262,23 @@ TEST_F(ProfilesTest, DeletesAProfileAndItsFilesWhenAsked) {
 }
 
 TEST_F(ProfilesTest, CopiesGoOnSideBySideAndOnlyADeletionOrUpdateWaitsForThem) {
-    const std::string id = profiles.selected_profile().id;
+    const Profile profile = profiles.selected_profile();
+    const std::string id = profile.id;
+    const fs::path dir = game_dir(profile);
+    Profile twin = profiles.add_new_profile("twin", "", ModLoader::vanilla);
+    twin.gameDir = dir.string() + "/.";
+    profiles.replace_profile(twin);
     std::optional<Profiles::AtWork> first = profiles.keep_while_copying(id, stopped()),
-                                    second = profiles.keep_while_copying(id, stopped());
+                                    second = profiles.keep_while_copying(twin.id, stopped());
     for (std::optional<Profiles::AtWork>* ended : {&first, &second}) {
-        EXPECT_THROW(profiles.keep_from_copying(id, stopped()), Stopped);
+        EXPECT_THROW(profiles.keep_from_copying(dir, stopped()), Stopped);
+        EXPECT_FALSE(profiles.keep_from_copying_if_nobody_does({data, dir}));
         ended->reset();
     }
-    const OneAtATime::Turn update = profiles.keep_from_copying(id, stopped());
-    EXPECT_THROW(profiles.keep_while_copying(id, stopped()), Stopped);
+    const std::optional<OneAtATime::Turn> update = profiles.keep_from_copying_if_nobody_does({data, dir});
+    ASSERT_TRUE(update);
+    for (const std::string& each : {id, twin.id})
+        EXPECT_THROW(profiles.keep_while_copying(each, stopped()), Stopped);
 }
 
 TEST_F(ProfilesTest, DeletingAProfileMakesRoomOnAFullDisk) {

@@ -230,16 +230,17 @@ TEST_F(WorldsTest, AreFoundInArchivesOfAllShapes) {
     }
 }
 
-TEST_F(WorldsTest, ComeIntoNoProfileThatIsBeingDeleted) {
+TEST_F(WorldsTest, AreLeftAloneInAProfileThatIsBeingDeleted) {
     const Profile target = profiles.add_new_profile("target", "", ModLoader::vanilla);
     // Whoever doesn't wait for the deletion tells what is wrong with these instead.
     const std::function<void()> ways[] = {
         [&] { import_world_zip(profiles, target.id, "no archive", {}, stopped()); },
         [&] { copy_world_between_profiles(profiles, id, "no world", target.id, {}, stopped()); },
         [&] { rename_world_folder(profiles, target.id, "no world", "x", stopped()); },
+        [&] { delete_world_folder(profiles, target.id, "no world", stopped()); },
         [&] { copy_files_into_profile_folder(profiles, target.id, "no folder", {}, stopped()); },
     };
-    const OneAtATime::Turn deletion = profiles.keep_from_copying(target.id, {});
+    const OneAtATime::Turn deletion = profiles.keep_from_copying(game_dir(target), {});
     for (const auto& way : ways) EXPECT_THROW(way(), Stopped);
 }
 

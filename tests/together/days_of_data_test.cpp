@@ -5,6 +5,7 @@
 #include "together/undo_newest_first.h"
 
 #include "app/online_program.h"
+#include "core/archive/archive.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/text/text.h"
@@ -12,6 +13,7 @@
 #include "stand_ins/pretended_catalog.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
+#include "stand_ins/pretended_modrinth.h"
 
 #include <gmock/gmock.h>
 
@@ -132,6 +134,7 @@ public:
         make_playable(minecraft_);
         minecraft_.publish();
         publish_loader(minecraft_, ModLoader::fabric, "0.15.7");
+        modrinth_.add_version({.id = "q-1", .project = "q", .filename = "q.jar", .bytes = jar_of_mod("1")});
         start();
         player_ = launcher_->sign_in();
         const auto add_profile = [&](const char* name) {
@@ -143,11 +146,7 @@ public:
             profiles_.push_back(dirs_.back().parent_path().filename());
         }
         dirs_.push_back(folder_ / "disk/games");
-        // Each directory is always a profile's: what was begun there is finished by the next start.
-        for (const fs::path& dir : dirs_) {
-            fs::create_directories(dir);
-            move_to(add_profile("Another").parent_path().filename(), dir.string());
-        }
+        for (const fs::path& dir : dirs_) fs::create_directories(dir);
         const Object all{{"worlds", true},      {"configs", true}, {"waypoints", true},
                          {"screenshots", true}, {"packs", true},   {"options", true}};
         for (const char* name : {"Pack", "Another pack"}) {
@@ -171,15 +170,20 @@ public:
         pack_ = packs_[applies_at_launch ? 0 : 1];
         story_ << number << ". " << name << (applies_at_launch ? "" : ", the other pack") << "\n";
         before_ = look();
+        const std::map<fs::path, std::set<std::string>> builds = own_builds();
         // A world leaves the pack by one call for each of its files.
-        const bool is_killed = dice_.one_in(6) && move != &DaysWithData::change_the_pack;
+        const bool copies = move == &DaysWithData::copy_meanwhile;
+        const bool is_killed = dice_.one_in(6) && move != &DaysWithData::change_the_pack && !copies;
         if (is_killed)
             play_until_killed(move);
         else
             (this->*move)();
         const GameDirs now = look();
-        for (const std::string& id : fresh_backups()) applications_[id] = {before_, now, is_killed};
+        for (const std::string& id : fresh_backups()) applications_[id] = {before_, now, is_killed, copies};
         for (const auto& [dir, files] : now) expect_whole_worlds(files, dir);
+        if (move != &DaysWithData::play) {
+            EXPECT_EQ(own_builds(), builds) << "his own builds of a mod, on or off";
+        }
         expect_whole_copies();
     }
 
@@ -194,6 +198,8 @@ private:
     struct Application {
         GameDirs before, after;
         bool was_killed;
+        bool is_unsure; // whether something else has changed between the two
+        std::optional<std::map<fs::path, std::set<std::string>>> left = {}; // by an undo: the names of parts
     };
 
     // What the player does ----------------------------------------------------------------------------------
@@ -203,10 +209,12 @@ private:
         for (std::size_t times = 1 + dice_.below(3); times > 0; --times) {
             const std::string world = "saves/" + dice_.one_of(world_names) + "/";
             const bool is_there = !part(files_in(dir), world).empty();
-            if (dice_.one_in(3))
+            if (dice_.one_in(5))
+                change_mod(dir);
+            else if (dice_.one_in(3))
                 change_settings(dir);
             else if (is_there && dice_.one_in(3))
-                fs::remove_all(dir / world), story_ << "   deletes " << (dir / world).native() << "\n";
+                delete_world(dir / world);
             else if (is_there)
                 play_in(dir / world);
             else
@@ -221,6 +229,11 @@ private:
         }
         if (dice_.one_in(2)) put_file(world / "playerdata/anna.dat", fresh());
         save(world);
+    }
+    void delete_world(const fs::path& world) {
+        fs::remove_all(world);
+        if (dice_.one_in(3)) put_file(world / "session.lock", "☃");
+        story_ << "   deletes " << world.native() << "\n";
     }
     void play_in(const fs::path& world) {
         const fs::path file = world / region(dice_.below(4));
@@ -240,6 +253,29 @@ private:
         story_ << "   plays " << world.native() << "\n";
     }
     static std::string region(std::size_t number) { return "region/r." + std::to_string(number) + ".0.mca"; }
+
+    /// He builds it himself, deletes it, or puts another version in its place.
+    void change_mod(const fs::path& dir) {
+        const std::size_t change = dice_.below(3);
+        const fs::path mod = dir / "mods/q.jar";
+        const bool is_build = fs::exists(mod) && builds_.contains(read_file(mod));
+        if (change == 0) {
+            put_file(mod, jar_of_mod(fresh()));
+            builds_.insert(read_file(mod));
+        } else if (change == 1) {
+            fs::remove(mod);
+        } else if (!is_build) {
+            put_file(mod, jar_of_mod(fresh()));
+        }
+        story_ << "   "
+               << (change == 0   ? "builds "
+                   : change == 1 ? "deletes "
+                                 : "updates ")
+               << mod.native() << "\n";
+    }
+    static std::string jar_of_mod(const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"q"})"}, {"version", version}});
+    }
 
     void change_settings(const fs::path& dir) {
         const std::string path = dice_.one_in(6) ? template_path : dice_.one_of(settings);
@@ -267,6 +303,11 @@ private:
 
     /// From a profile, or from a folder that somebody has given him.
     void fill_the_pack() {
+        if (dice_.one_in(5)) {
+            ask("add_prepared_mod",
+                {{"source", "modrinth"}, {"projectId", "q"}, {"name", "Q"}, {"contentType", "mod"}});
+            return;
+        }
         Object from;
         fs::path dir = folder_ / "given";
         if (dice_.one_in(4)) {
@@ -306,6 +347,10 @@ private:
     void change_the_pack() {
         if (pack_ == packs_[0] && dice_.one_in(5)) {
             ask("set_prepared_auto_apply", {{"enabled", !dice_.one_in(4)}});
+            return;
+        }
+        if (dice_.one_in(6)) {
+            ask("remove_prepared_mod", {{"key", "modrinth:q"}});
             return;
         }
         const Array entries = entries_of_pack();
@@ -367,7 +412,20 @@ private:
         const Undone undone =
             undo_newest_first(*launcher_, pack_, dice_.one_of(applications), applications.size(), story_);
         EXPECT_EQ(undone.error, "");
-        if (!undone.backup.empty()) expect_undone(applications_.at(undone.backup), undone.answer);
+        if (undone.backup.empty()) return;
+        Application& application = applications_.at(undone.backup);
+        if (application.is_unsure) return expect_nothing_lost(all_copies());
+        expect_undone(application, undone.answer);
+        const GameDirs now = look();
+        std::map<fs::path, std::set<std::string>> left;
+        for (const auto& [dir, was] : application.before) {
+            for (const std::string& name : names_of_parts({&was, &application.after.at(dir)})) {
+                const bool was_concerned = !application.left || application.left->at(dir).contains(name);
+                if (was_concerned && part(now.at(dir), name) != part(was, name)) left[dir].insert(name);
+            }
+            left.try_emplace(dir);
+        }
+        application.left = left;
     }
 
     void link_or_unlink() {
@@ -435,6 +493,73 @@ private:
         ask("copy_world_to_profile", {{"srcProfileId", from}, {"worldName", name}, {"dstProfileId", to}});
     }
 
+    /// A copy and a pack's work at once. Each is whole, or says that it can't be.
+    void copy_meanwhile() {
+        const std::string profile = dice_.one_of(profiles_);
+        Names worlds = world_names;
+        std::erase_if(worlds, [&](const std::string& world) {
+            return !fs::exists(dir_of(profile) / "saves" / world / "level.dat");
+        });
+        if (worlds.empty()) return;
+        const std::string name = dice_.one_of(worlds);
+        const fs::path archive = folder_ / "copy.zip";
+        fs::remove(archive);
+        const std::pair<const char*, Object> copies[] = {
+            {"export_world", {{"profileId", profile}, {"worldName", name}, {"outputPath", archive.string()}}},
+            {"copy_world_to_profile",
+             {{"srcProfileId", profile},
+              {"worldName", name},
+              {"dstProfileId", dice_.one_of(profiles_)},
+              {"dstName", dice_.one_of(world_names)}}},
+            {"rename_world",
+             {{"profileId", profile}, {"worldName", name}, {"newName", dice_.one_of(world_names)}}}};
+        std::vector<std::pair<std::string, Object>> works = {{"apply_prepared_pack", {{"packId", pack_}}},
+                                                             {"launch_game", player_}};
+        std::string undone;
+        if (const Names all = backups(); !all.empty()) {
+            undone = dice_.one_of(all);
+            works.push_back({"restore_prepared_backup", {{"packId", pack_}, {"backupId", undone}}});
+        }
+        const Value snapshots = on_pack("list_sync_pack_backups");
+        if (const Array all = *snapshots.get<Array>(); !all.empty())
+            works.push_back({"restore_sync_pack_backup",
+                             {{"packId", pack_}, {"backupId", dice_.one_of(all).text_at("id")}}});
+        const std::pair<std::string, Object> copy = dice_.one_of(copies), work = dice_.one_of(works);
+        if (work.first == "restore_prepared_backup") applications_.at(undone).is_unsure = true;
+        launcher_->run("select_profile", {{"profileId", profile}});
+
+        const bool begins_with_copy = dice_.one_in(2);
+        const auto& [first, second] = begins_with_copy ? std::pair(copy, work) : std::pair(work, copy);
+        const auto pause = std::chrono::microseconds(dice_.below(dice_.one_in(2) ? 500 : 50'000));
+        const std::uint64_t begun = launcher_->begin(first.first, first.second);
+        std::this_thread::sleep_for(pause);
+        const std::uint64_t meanwhile = launcher_->begin(second.first, second.second);
+        for (const auto& [command, id] :
+             {std::pair(first.first, begun), std::pair(second.first, meanwhile)}) {
+            const std::string error = launcher_->answer_to(id).text_at("error");
+            story_ << "   " << command << " of " << name << " " << error << "\n";
+            EXPECT_THAT(error, AnyOf("", HasSubstr("wird gerade kopiert"), HasSubstr("nicht gefunden"),
+                                     HasSubstr("existiert bereits"), HasSubstr("neuere Anwendung"),
+                                     HasSubstr("mindestens ein Profil verknüpfen")));
+            if (command == "export_world" && error.empty())
+                expect_whole_worlds(files_in_archive(archive), "the archive");
+        }
+        end_games();
+        Files copied = all_copies();
+        for (const auto& [dir, files] : look()) {
+            for (const auto& [path, content] : files) copied[dir / path] = content;
+        }
+        expect_nothing_lost(copied);
+    }
+    static Files files_in_archive(const fs::path& archive) {
+        Files files;
+        for (ArchiveReader reader(archive); const auto entry = reader.next();) {
+            if (!entry->name.ends_with("session.lock"))
+                files["saves/" + entry->name] = reader.read_all(1 << 20);
+        }
+        return files;
+    }
+
     using Move = void (DaysWithData::*)();
     static constexpr std::pair<const char*, Move> moves[] = {
         {"play", &DaysWithData::play},
@@ -460,6 +585,8 @@ private:
         {"restore a snapshot", &DaysWithData::restore_snapshot},
         {"move a profile", &DaysWithData::move_profile},
         {"copy a world", &DaysWithData::copy_world},
+        {"copy meanwhile", &DaysWithData::copy_meanwhile},
+        {"copy meanwhile", &DaysWithData::copy_meanwhile},
     };
 
     // What must hold ----------------------------------------------------------------------------------------
@@ -544,6 +671,12 @@ private:
             }
         }
     }
+    /// In the pack with its backups, and in its snapshots.
+    Files all_copies() const {
+        Files copies = contents_below(pack_dir());
+        copies.merge(contents_below(snapshots()));
+        return copies;
+    }
     static Files contents_below(const fs::path& folder) {
         Files contents;
         for (const std::string& path : files_below(folder)) contents[path] = read_file(folder / path);
@@ -572,9 +705,13 @@ private:
                 // The launcher itself writes this file at each start.
                 const bool are_options = name == "options.txt";
                 if (are_options && is_touched && was.empty()) continue;
+                if (application.left && !application.left->at(dir).contains(name)) {
+                    EXPECT_TRUE(say_the_same(is, had)) << (dir / name).native() << " was undone before";
+                    continue;
+                }
                 const bool is_shared = was.empty() && is_in_record_of_a_pack(dir, name);
                 const bool comes_back =
-                    is_touched && !is_shared && (!has_changed || (are_options && !had.empty()));
+                    is_touched && !is_shared && (!has_changed || had.empty() || are_options);
                 EXPECT_TRUE(say_the_same(is, comes_back ? was : had))
                     << (dir / name).native() << "\n was " << testing::PrintToString(was) << "\n became "
                     << testing::PrintToString(came) << "\n then " << testing::PrintToString(had)
@@ -630,6 +767,8 @@ private:
         killer.join();
         launcher_->process().wait();
         start();
+        EXPECT_TRUE(
+            eventually([&] { return files_below(launcher_->data_dir() / "unfinished-changes").empty(); }));
         end_games();
         for (const fs::path& dir : dirs_) {
             if (!somebody_works_in(dir)) continue;
@@ -638,10 +777,29 @@ private:
             fs::remove(dir / "end");
         }
         if (move == &DaysWithData::play) return; // he deletes worlds himself
-        Files copies = contents_below(pack_dir());
-        copies.merge(contents_below(snapshots()));
-        expect_nothing_lost(copies);
+        expect_nothing_lost(all_copies());
+        if (move == &DaysWithData::undo) read_what_is_left();
         for (const std::string& id : fresh_backups()) expect_all_or_nothing(id);
+    }
+
+    /// Nobody has heard what a killed undo has still done.
+    void read_what_is_left() {
+        for (const std::string& id : backups()) {
+            const auto noted = read_file_if_present(backup_dir(id) / "undone");
+            if (!noted || !applications_.contains(id)) continue;
+            std::map<fs::path, std::set<std::string>> left;
+            for (const fs::path& dir : dirs_) left.try_emplace(dir);
+            const Value paths = json::parse(*noted),
+                        undo = json::parse(read_file(backup_dir(id) / "undo.json"));
+            const Array& targets = *undo.find("targets")->get<Array>();
+            for (std::size_t place = 0; place < paths.get<Array>()->size(); ++place) {
+                for (const Value& path : *paths.get<Array>()->at(place).get<Array>()) {
+                    const std::string text = *path.get<std::string>(), world = world_of(text);
+                    left[targets[place].text_at("game")].insert(world.empty() ? text : world);
+                }
+            }
+            applications_.at(id).left = left;
+        }
     }
 
     /// In each directory of an application that may have been cut short.
@@ -697,6 +855,16 @@ private:
         for (const fs::path& dir : dirs_) all[dir] = files_in(dir);
         return all;
     }
+    std::map<fs::path, std::set<std::string>> own_builds() const {
+        std::map<fs::path, std::set<std::string>> builds;
+        for (const fs::path& dir : dirs_) {
+            for (const std::string& mod : files_below(dir / "mods")) {
+                const std::string content = read_file(dir / "mods" / mod);
+                if (builds_.contains(content)) builds[dir].insert(sha256_hex(content));
+            }
+        }
+        return builds;
+    }
     fs::path dir_of(const Value& profile) {
         return *launcher_->run("get_profile_game_dir", {{"profileId", profile}}).get<std::string>();
     }
@@ -738,6 +906,7 @@ private:
     PretendedMicrosoft microsoft_{internet_};
     PretendedMinecraft minecraft_{internet_};
     PretendedCatalog catalog_{internet_};
+    PretendedModrinth modrinth_{internet_};
     std::optional<OnlineProgram> launcher_;
     Object player_;
     Names packs_;
@@ -746,7 +915,7 @@ private:
     std::vector<fs::path> dirs_; // one for each at first, and one on another disk
     GameDirs before_;            // when the move began
     std::map<std::string, Application> applications_;
-    std::set<std::string> templates_;
+    std::set<std::string> templates_, builds_; // contents
     std::uint32_t written_ = 0;
 };
 

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <stop_token>
 #include <string>
@@ -30,6 +31,8 @@ public:
     }
     /// Takes all at once and holds none while it waits, so that two who want the same ones can't lock up.
     [[nodiscard]] Turn wait_for_all(std::set<std::string> targets, std::stop_token stop = {});
+    /// For whoever must not wait: nothing when one of them is taken.
+    [[nodiscard]] std::optional<Turn> take_if_free(std::set<std::string> targets);
     /// For work that may go on beside its like: waits only for who has the target alone.
     [[nodiscard]] Turn share(const std::string& target, std::stop_token stop = {});
 
@@ -38,7 +41,10 @@ private:
         std::size_t count = 0;
         bool share = false;
     };
-    std::mutex mutex_; // guards taken_; held for moments only
+    bool are_free(const std::set<std::string>& targets) const;
+    Turn take(std::set<std::string> targets);
+
+    std::mutex mutex_; // guards taken_, also in the two above; held for moments only
     std::condition_variable_any changed_;
     std::map<std::string, Holders> taken_;
 };

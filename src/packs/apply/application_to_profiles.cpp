@@ -88,7 +88,8 @@ private:
         const CannotMerge cannot_merge = launched_id_
                                              ? keep_unmerged(context_, pack_.folder)
                                              : refuse_to_merge(pack_.folder, planned.profile.name, game);
-        add(notes, plan_pack_data_for_profile(context_, pack_.folder, game, plan, cannot_merge, stop));
+        add(notes,
+            plan_pack_data_for_profile(context_, pack_.folder, game, plan, worlds_, cannot_merge, stop));
         add(notes, leave_changed_templates(context_, planner_.entries(), plan, stop));
         check_profile_targets(context_, plan, stop);
     }
@@ -114,18 +115,14 @@ private:
         tell(total_ - 1, "Sichern und anwenden");
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
         const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
+        const std::optional<OneAtATime::Turn> no_copies = keep_copies_away(game_dirs);
         if (!is_still_linked()) {
             if (launched_id_) return std::nullopt;
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         }
         for (const Planned& planned : planned_) check_profile(planned);
-        for (Planned& planned : planned_) plan_data(planned, stop);
-        if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
-
         std::map<fs::path, std::string> not_indexed;
-        const std::optional<fs::path> backup = apply_pack_files_to_profiles(
-            context_, pack_, all_plans(), turns, launched_id_ ? Occasion::launch : Occasion::by_the_player,
-            not_indexed, stop);
+        const std::optional<fs::path> backup = plan_data_and_write(has_outfits, turns, not_indexed, stop);
         std::ranges::sort(planned_, {}, [](const Planned& planned) { return planned.profile.id; });
         for (const Planned& planned : planned_) {
             if (const auto failed = not_indexed.find(planned.game_dir); failed != not_indexed.end())
@@ -170,6 +167,34 @@ private:
                     origin.title = title->second;
             }
         }
+    }
+
+    /// A launch begins anew when somebody has changed a file since it was looked at.
+    std::optional<fs::path> plan_data_and_write(bool has_outfits, const OneAtATime::Turn& turns,
+                                                std::map<fs::path, std::string>& not_indexed,
+                                                const std::stop_token& stop) {
+        for (int tries_left = launched_id_ ? 2 : 0;; --tries_left) {
+            for (Planned& planned : planned_) plan_data(planned, stop);
+            if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
+            try {
+                return apply_pack_files_to_profiles(context_, pack_, all_plans(), turns,
+                                                    launched_id_ ? Occasion::launch : Occasion::by_the_player,
+                                                    not_indexed, stop);
+            } catch (const ownership::ChangedMeanwhile&) {
+                if (tries_left == 0) throw;
+            }
+        }
+    }
+
+    /// Nobody who wants to play waits for a copy. While one runs, his worlds stay as they are.
+    std::optional<OneAtATime::Turn> keep_copies_away(const std::vector<fs::path>& game_dirs) {
+        if (!launched_id_) return keep_from_copying(context_, game_dirs);
+        auto no_copies = context_.profiles.keep_from_copying_if_nobody_does(game_dirs);
+        if (no_copies) return no_copies;
+        worlds_ = Worlds::stay;
+        context_.base.log.write_diagnostic_log("packs", "Pack " + pack_.record.name +
+                                                            " bringt keine Welten, weil gerade kopiert wird");
+        return std::nullopt;
     }
 
     bool is_still_linked() const {
@@ -263,6 +288,7 @@ private:
     Profile profile_; // whose content is being planned
     std::vector<Planned> planned_;
     std::optional<ProfileApplyPlan> outfits_;
+    Worlds worlds_ = Worlds::come;
     std::uint64_t completed_ = 0, total_ = 0; // steps
     std::uint32_t resolved_ = 0, unavailable_ = 0;
     std::vector<Notes> notes_; // of each profile

@@ -30,7 +30,7 @@ void add_apply_commands(Commands& commands, const Context& context) {
         });
 
     add_pack_command(commands, "list_prepared_backups", {"packId"}, [&](std::stop_token stop, Text packId) {
-        return list_prepared_backups(context.store.open(packId, stop).folder);
+        return list_prepared_backups(context.store.open_even_deleted(packId, stop).folder);
     });
 
     add_pack_command(commands, "restore_prepared_backup", {"packId", "backupId"},

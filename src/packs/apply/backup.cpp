@@ -101,7 +101,26 @@ std::optional<std::string> Backup::find_newer(const Context& context,
     return std::nullopt;
 }
 
-void Backup::mark_as_undone() const { write_file_atomic(path / undone_mark, ""); }
+Remainder Backup::still_to_undo(const Undo& undo) const {
+    Remainder all;
+    for (const UndoTarget& target : undo.targets) {
+        std::set<std::string>& paths = all.emplace_back();
+        for (const auto& [file, state] : target.before) paths.insert(file);
+        paths.insert(target.ownership.filename());
+    }
+    const auto noted = read_json_if_whole<std::vector<std::vector<std::string>>>(path / undone_mark);
+    if (!noted) return all;
+    Remainder left(undo.targets.size());
+    for (std::size_t place = 0; place < std::min(left.size(), noted->size()); ++place)
+        left[place].insert((*noted)[place].begin(), (*noted)[place].end());
+    return left;
+}
+
+void Backup::mark_as_undone(const Remainder& left) const {
+    std::vector<std::vector<std::string>> noted;
+    for (const std::set<std::string>& paths : left) noted.emplace_back(paths.begin(), paths.end());
+    write_file_atomic(path / undone_mark, json::write_compact_json(noted));
+}
 
 std::vector<std::string> list_prepared_backups(const PackFolder& folder) {
     Ids ids;

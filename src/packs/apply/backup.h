@@ -3,10 +3,12 @@
 //     backups/order.json         the ids of all applications, the oldest first
 //     backups/<id>/undo.json     the state of every path before and after
 //     backups/<id>/<sha-256>     each earlier content
-//     backups/<id>/undone        there when the application isn't in effect any more
+//     backups/<id>/undone        there when the application isn't in effect any more: what the undo has left
 #pragma once
 
 #include "packs/apply/plan.h"
+
+#include <set>
 
 namespace packs {
 
@@ -24,6 +26,9 @@ struct UndoTarget {
 struct Undo {
     std::vector<UndoTarget> targets;
 };
+
+/// What is still to be undone in each target, by path. The ownership file stands for the pack's record.
+using Remainder = std::vector<std::set<std::string>>;
 
 /// Made where it is needed. The caller holds the pack's lock.
 class Backup {
@@ -43,7 +48,9 @@ public:
     /// The newest of the later applications that have changed one of these directories and are in effect.
     std::optional<std::string> find_newer(const Context& context,
                                           const std::vector<std::filesystem::path>& game_dirs) const;
-    void mark_as_undone() const;
+    /// All of it at first, and also when an older launcher has undone it, which didn't note what it left.
+    Remainder still_to_undo(const Undo& undo) const;
+    void mark_as_undone(const Remainder& left = {}) const;
 
 private:
     const PackFolder& folder_;

@@ -13,6 +13,7 @@
 #include "profiles/file_rules.h"
 #include "profiles/profiles.h"
 #include "profiles/running_games.h"
+#include "profiles/worlds.h"
 
 namespace fs = std::filesystem;
 
@@ -20,17 +21,6 @@ namespace packs {
 namespace {
 
 std::string kept_note(const std::string& path) { return path + ": lokale Datei behalten"; }
-
-/// An undo leaves the folders of a world that it takes away.
-bool holds_files(const fs::path& world) {
-    std::error_code error;
-    fs::recursive_directory_iterator entry(world, error);
-    for (const fs::recursive_directory_iterator end; !error && entry != end; entry.increment(error)) {
-        if (!fs::is_directory(entry->symlink_status(error)) && entry->path().filename() != "session.lock")
-            return true;
-    }
-    return bool(error);
-}
 
 /// The pack's worlds that the directory has already. Regions and players of two worlds don't fit together: so
 /// one stays as it is, or goes whole.
@@ -49,11 +39,15 @@ PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry
         bool& kept = keeps.emplace(world, true).first->second;
         kept = kept && entry.strategy == "keep";
     }
-    std::erase_if(keeps, [&](const auto& world) { return !holds_files(game_dir / world.first); });
+    std::erase_if(keeps, [&](const auto& world) {
+        const fs::path folder = game_dir / world.first;
+        return !holds_files(folder) && !is_world_played(folder); // the game may be about to make it
+    });
     PresentWorlds worlds;
     for (const auto& [world, kept] : keeps) {
         try {
             if (!kept) {
+                ensure_world_not_played(game_dir / world); // by another launcher's game
                 TargetStates files;
                 for (const FolderEntry& file :
                      list_files_recursive(game_dir / world, Unreadable::refused, stop).files)
@@ -200,10 +194,12 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
 }
 
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
                                  std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
-    std::erase_if(entries, is_outfits);
+    std::erase_if(entries, [&](const DataEntry& entry) {
+        return is_outfits(entry) || (worlds == Worlds::stay && !world_of(entry.path).empty());
+    });
     return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 
@@ -246,8 +242,7 @@ CannotMerge refuse_to_merge(const PackFolder& folder, const std::string& profile
 CannotMerge keep_unmerged(const Context& context, const PackFolder& folder) {
     return [&context, pack_name = folder.name](const std::string& path, const std::string& cause) {
         context.base.log.write_diagnostic_log("packs", "Pack " + pack_name + ": " + path +
-                                                           " bleibt, wie es ist, weil es sich nicht " +
-                                                           "zusammenführen lässt: " + cause);
+                                                           " bleibt, wie es ist: " + cause);
     };
 }
 
@@ -277,8 +272,9 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
         ProfileApplyPlan plan{profile.game_dir, {}, {}, {}, {}};
         const CannotMerge refuse = refuse_to_merge(
             pack.folder, context.profiles.find_profile_with_game_dir(profile_id).profile.name, game);
-        std::ranges::move(plan_pack_data_for_profile(context, pack.folder, game, plan, refuse, stop),
-                          std::back_inserter(lines));
+        std::ranges::move(
+            plan_pack_data_for_profile(context, pack.folder, game, plan, Worlds::come, refuse, stop),
+            std::back_inserter(lines));
     }
     if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {
         lines.push_back("Gemeinsame Outfits für Launcher und Mods: " + to_valid_utf8(outfits->game.native()) +

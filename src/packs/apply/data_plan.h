@@ -11,7 +11,8 @@ namespace packs {
 /// One line for each decision, for the user to read.
 using Notes = std::vector<std::string>;
 
-/// Hears of a file that can't be merged, and of the cause. It throws, or the file that is there stays.
+/// Hears of a file that can't be merged, or a world that can't be replaced, and of the cause. It throws, or
+/// what is there stays.
 using CannotMerge = std::function<void(const std::string& path, const std::string& cause)>;
 
 /// Adds the entries to the plan. A data file that has left the pack stays in the directory, as the player's.
@@ -20,9 +21,10 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const std::vector<DataEntry>& entries, const Game& game, ProfileApplyPlan& plan,
                              const CannotMerge& cannot_merge, std::stop_token stop);
 
-/// All entries but the outfits.
+enum class Worlds { come, stay };
+/// All entries but the outfits, and the worlds when those of the directory are to stay.
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
-                                 ProfileApplyPlan& plan, const CannotMerge& cannot_merge,
+                                 ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
                                  std::stop_token stop);
 
 /// Games rewrite their configurations. So a template replaces only what the pack has placed and nobody has

@@ -73,12 +73,15 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
     }
     change_ = files_.plan(bringer_, std::move(arrivals), departures, stop);
     for (const fs::path& file : of_worlds) change_->files.push_back({file, FileChange::Removal{}});
+    rely_on_present_files(*change_);
 
     UndoTarget target{plan_.game, plan_.ownership, {}, {}, {}};
     for (const FileChange& file : change_->files) {
         if (std::holds_alternative<FileChange::Bytes>(file.content)) continue; // a record
         const std::string path = file.target.lexically_relative(plan_.game);
-        target.before[path] = state_of_target(context_, plan_.game, path, stop);
+        const TargetState& before = target.before[path] = state_of_target(context_, plan_.game, path, stop);
+        if (!is_content_path(path) && !may_replace(plan_, path, before))
+            throw ownership::ChangedMeanwhile(file.target);
         target.after[path] = state_after(file, stop);
     }
     PackFileHashes recorded;

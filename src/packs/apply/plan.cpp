@@ -43,12 +43,26 @@ void ensure_nobody_plays_in(const Context& context, const std::vector<fs::path>&
     if (find_playing_in(context, game_dirs)) throw Error("Zielprofil zuerst beenden");
 }
 
-OneAtATime::Turn take_turns_between_games(const Context& context, const std::vector<fs::path>& game_dirs,
-                                          std::stop_token stop) {
+OneAtATime::Turn keep_from_copying(const Context& context, const std::vector<fs::path>& game_dirs) {
+    Profiles& profiles = context.profiles;
+    if (auto no_copies = profiles.keep_from_copying_if_nobody_does(game_dirs)) return std::move(*no_copies);
+    std::string copied = "Ein Profil"; // it may have left the list since
+    for (const Profile& profile : profiles.load_profile_store().profiles) {
+        const fs::path folder = profiles.resolve_profile_game_dir(profile);
+        const bool is_meant = std::ranges::any_of(
+            game_dirs, [&](const fs::path& game_dir) { return is_same_folder(game_dir, folder); });
+        if (is_meant && !profiles.keep_from_copying_if_nobody_does({folder})) copied = profile.name;
+    }
+    throw Error(copied + " wird gerade kopiert. Bitte danach erneut versuchen.");
+}
+
+TurnsBetweenGames take_turns_between_games(const Context& context, const std::vector<fs::path>& game_dirs,
+                                           std::stop_token stop) {
     ensure_nobody_plays_in(context, game_dirs);
+    static_cast<void>(keep_from_copying(context, game_dirs));
     OneAtATime::Turn turns = context.profiles.take_turns(game_dirs, std::move(stop));
     ensure_nobody_plays_in(context, game_dirs);
-    return turns;
+    return {std::move(turns), keep_from_copying(context, game_dirs)};
 }
 
 } // namespace packs

@@ -46,9 +46,18 @@ std::optional<std::string> find_playing_in(const Context& context,
                                            const std::optional<std::string>& launched_id = {});
 /// Throws "Zielprofil zuerst beenden" when there is one.
 void ensure_nobody_plays_in(const Context& context, const std::vector<std::filesystem::path>& game_dirs);
-/// Refuses in the same way, before and after it waits. A launch that comes later waits for the turn.
-[[nodiscard]] OneAtATime::Turn take_turns_between_games(const Context& context,
-                                                        const std::vector<std::filesystem::path>& game_dirs,
-                                                        std::stop_token stop);
+/// Throws "<Profil> wird gerade kopiert. Bitte danach erneut versuchen." when one of these directories is.
+/// As long as what it gives is held, no copy begins there, so that none holds parts of two worlds.
+[[nodiscard]] OneAtATime::Turn keep_from_copying(const Context& context,
+                                                 const std::vector<std::filesystem::path>& game_dirs);
+
+struct TurnsBetweenGames {
+    OneAtATime::Turn turns, no_copies;
+};
+/// For work by hand. Refuses in both ways, before and after it waits. A launch or a copy that comes later
+/// waits for the turns.
+[[nodiscard]] TurnsBetweenGames take_turns_between_games(const Context& context,
+                                                         const std::vector<std::filesystem::path>& game_dirs,
+                                                         std::stop_token stop);
 
 } // namespace packs

@@ -11,6 +11,7 @@
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
+#include "profiles/worlds.h"
 
 #include <list>
 
@@ -70,6 +71,24 @@ void check_profile_targets(const Context& context, const ProfileApplyPlan& plan,
     }
 }
 
+void rely_on_present_files(ownership::Change& change) {
+    std::set<fs::path> worlds;
+    for (const FileChange& file : change.files) {
+        if (std::holds_alternative<FileChange::Bytes>(file.content)) continue; // a record: the turn guards it
+        change.rely_on(file.target);
+        const std::string world = world_of(file.target.lexically_relative(change.in->game_dir).native());
+        if (!world.empty()) worlds.insert(change.in->game_dir / world);
+    }
+    for (const fs::path& world : worlds) {
+        change.rely_on(world / "session.lock"); // each game writes it first of all
+        try {
+            ensure_world_not_played(world);
+        } catch (const Error& error) {
+            throw ownership::ChangedMeanwhile(std::string(error.what()));
+        }
+    }
+}
+
 std::optional<fs::path> apply_pack_files_to_profiles(const Context& context, const OpenPack& pack,
                                                      const std::vector<ProfileApplyPlan>& plans,
                                                      const OneAtATime::Turn& turns, Occasion occasion,
@@ -110,7 +129,9 @@ std::optional<fs::path> apply_pack_files_to_profiles(const Context& context, con
         throw Error(failure.what() + (". Rücknahme aller Profile: " + rollback) +
                     ". Sicherung: " + to_valid_utf8(backup.path.native()));
     } catch (...) {
-        backup.mark_as_undone(); // nothing has changed yet
+        // Nothing has changed yet.
+        backup.mark_as_undone();
+        pass_over_errors([&] { remove_folder(backup.path); });
         throw;
     }
     for (std::size_t index = 0; DirectoryChange & directory : directories) {

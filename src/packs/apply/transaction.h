@@ -2,6 +2,7 @@
 // that is needed to undo it.
 #pragma once
 
+#include "ownership/game_files.h"
 #include "packs/apply/backup.h"
 #include "packs/store/pack_store.h"
 
@@ -23,10 +24,14 @@ bool may_replace(const ProfileApplyPlan& plan, const std::string& path, const Ta
 /// not decided here.
 void check_profile_targets(const Context& context, const ProfileApplyPlan& plan, std::stop_token stop);
 
+/// Before a change's files are read: it isn't carried out when somebody touches them after that, or begins to
+/// play one of its worlds.
+void rely_on_present_files(ownership::Change& change);
+
 enum class Occasion { by_the_player, launch };
 
 /// Gives the backup's folder; nothing when a launch finds all in place. What the content index couldn't be
-/// told is added to the notes, by the plan's game directory.
+/// told is added to the notes, by the plan's game directory. Throws ownership::ChangedMeanwhile.
 std::optional<std::filesystem::path>
 apply_pack_files_to_profiles(const Context& context, const OpenPack& pack,
                              const std::vector<ProfileApplyPlan>& plans, const OneAtATime::Turn& turns,

@@ -137,6 +137,17 @@ FolderContents list_files_recursive(const fs::path& folder, Unreadable unreadabl
     return contents;
 }
 
+bool holds_files(const fs::path& world) {
+    if (!path_exists(world, Links::not_followed)) return false;
+    std::error_code error;
+    fs::recursive_directory_iterator entry(world, error);
+    for (const fs::recursive_directory_iterator end; !error && entry != end; entry.increment(error)) {
+        if (!fs::is_directory(entry->symlink_status(error)) && entry->path().filename() != world_lock)
+            return true;
+    }
+    return bool(error);
+}
+
 std::uint64_t modification_time(const fs::path& path) {
     struct stat status {};
     return stat(path.c_str(), &status) == 0 && status.st_mtime > 0

@@ -38,6 +38,9 @@ enum class Unreadable { passed_over, refused };
 FolderContents list_files_recursive(const std::filesystem::path& folder, Unreadable unreadable,
                                     std::stop_token stop);
 
+/// Whether there is more of a world than its lock and empty folders. What can't be read counts.
+bool holds_files(const std::filesystem::path& world);
+
 /// In Unix seconds, behind links; 0 when it is unknown or earlier.
 std::uint64_t modification_time(const std::filesystem::path& path);
 

@@ -4,6 +4,7 @@
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 #include "packs/apply/plan.h"
+#include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/sync_preview.h"
 #include "packs/data/data_paths.h"
@@ -11,6 +12,8 @@
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
 #include "profiles/token_files.h"
+#include "profiles/whole_copies.h"
+#include "profiles/worlds.h"
 
 #include <sys/stat.h>
 
@@ -142,6 +145,8 @@ public:
         for (const ownership::Arrival& file : arrivals) restored_.push_back(file.path);
         change_ = files_.plan({ownership::Bringer::Kind::pack, pack_id}, std::move(arrivals), {}, stop);
         remove_rest_of_worlds(stop);
+        leave_out_played_worlds();
+        rely_on_present_files(*change_); // which are saved next
     }
 
     /// What is there already and will go: whole worlds, and single files.
@@ -162,6 +167,7 @@ public:
     }
 
     void carry_out(const std::stop_token& stop) {
+        leave_out_played_worlds(); // since the files that go were saved
         try {
             ownership::carry_out({&*change_}, stop);
         } catch (const Error& error) {
@@ -219,6 +225,21 @@ private:
         }
     }
 
+    void leave_out_played_worlds() {
+        for (const std::string& world : worlds()) {
+            try {
+                ensure_world_not_played(game_dir_ / world);
+            } catch (const Error& error) {
+                note_failure(world, error);
+                std::erase_if(restored_, [&](const std::string& path) { return path.starts_with(world); });
+                const auto is_inside = [&](const fs::path& path) { return lies_in(path, game_dir_ / world); };
+                std::erase_if(change_->files, [&](const auto& file) { return is_inside(file.target); });
+                std::erase_if(change_->placed, [&](const auto& file) { return is_inside(file.first); });
+                std::erase_if(change_->seen, [&](const auto& file) { return is_inside(file.first); });
+            }
+        }
+    }
+
     void note_failure(const std::string& path, const Error& error) const {
         report_.errors.push_back("'" + to_valid_utf8(path) +
                                  "' konnte nicht wiederhergestellt werden: " + error.what());
@@ -240,17 +261,22 @@ private:
 
 SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_id,
                                 const std::string& profile_id, bool keep_local_copy, std::stop_token stop) {
-    const PackLinksLock links = context.store.lock_links(pack_id, stop);
-    const SyncPack pack = context.store.find(pack_id);
-    if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
+    const auto find_pack = [&] {
+        SyncPack pack = context.store.find(pack_id);
+        if (!pack.links(profile_id)) throw Error("Dieses Profil ist nicht mit dem Sync-Pack verknüpft.");
+        return pack;
+    };
+    const SyncPack pack = find_pack();
     SyncUnlinkResult result;
     if (keep_local_copy) {
         std::vector<std::string> warnings;
         for (const UsableProfile& profile : resolve_usable_profiles(context, pack, warnings)) {
             if (profile.id != profile_id) continue;
-            Saved saved{profile.id, profile.game_dir, {}};
+            // No launch that applies the pack waits for it: to those it is a copy like any other.
+            const Profiles::AtWork kept = begin_whole_copy(context.profiles, profile_id, stop);
+            Saved saved{profile.id, kept.game_dir, {}};
             for (const SyncCategory category : pack.categories.enabled()) {
-                for (const auto& [key, entry] : list_category(profile.game_dir, category, stop))
+                for (const auto& [key, entry] : list_category(kept.game_dir, category, stop))
                     saved.entries.push_back(entry);
             }
             if (const auto snapshot = take_snapshot(context, pack.id, "unlink", {saved}, stop)) {
@@ -260,6 +286,8 @@ SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_
             }
         }
     }
+    const PackLinksLock links = context.store.lock_links(pack_id, stop);
+    find_pack();
     result.pack =
         context.store.change(pack_id, [&](SyncPack& stored) { std::erase(stored.profileIds, profile_id); });
     return result;
@@ -292,7 +320,7 @@ SyncRestoreReport restore_sync_backup(const Context& context, const std::string&
         if (const Profile* profile = profiles.find(copy.name))
             game_dirs.push_back(context.profiles.resolve_profile_game_dir(*profile));
     }
-    const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
+    const auto [turns, no_copies] = take_turns_between_games(context, game_dirs, stop);
     profiles = context.profiles.load_profile_store(); // one may have been deleted meanwhile
 
     SyncRestoreReport report{pack_id, {}, backup_id, to_valid_utf8(backup.native()), {}, {}, {}};

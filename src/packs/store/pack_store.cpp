@@ -1,6 +1,7 @@
 #include "packs/store/pack_store.h"
 
 #include "core/files/entry_by_entry.h"
+#include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "platform/foundation.h"
@@ -99,6 +100,16 @@ std::optional<OpenPack> PackStore::open_if_listed(const std::string& id, std::st
         if (pack.id == id) return OpenPack{std::move(held), pack, folder_of(pack)};
     }
     return std::nullopt;
+}
+
+OpenPack PackStore::open_even_deleted(const std::string& id, std::stop_token stop) {
+    if (std::optional<OpenPack> pack = open_if_listed(id, stop)) return std::move(*pack);
+    PackStoreLock held = lock(id, std::move(stop));
+    SyncPack deleted;
+    deleted.id = id;
+    PackFolder folder = folder_of(deleted);
+    if (!is_folder(folder.path)) throw Error("Pack nicht gefunden");
+    return {std::move(held), std::move(deleted), std::move(folder)};
 }
 
 PackFolder PackStore::folder_of(const SyncPack& pack) const {

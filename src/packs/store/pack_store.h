@@ -63,6 +63,9 @@ public:
     OpenPack open(const std::string& id, std::stop_token stop);
     /// The same, but gives nothing when the list has no such pack.
     std::optional<OpenPack> open_if_listed(const std::string& id, std::stop_token stop);
+    /// The same, but a deleted pack is still found while its folder is there: what it has replaced in game
+    /// directories lies in its backups.
+    OpenPack open_even_deleted(const std::string& id, std::stop_token stop);
     /// Whether or not the list has such a pack. Throws "Ungültige Pack-ID".
     PackFolder folder_of(const SyncPack& pack) const;
     std::filesystem::path prepared_packs_dir() const;

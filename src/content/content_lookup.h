@@ -62,15 +62,16 @@ private:
     Candidates ask_once(Candidates unknown, std::stop_token stop);
 
     Candidates with_digests(Candidates candidates, std::stop_token stop);
-    std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(const Candidates& candidates,
-                                                                           std::stop_token stop);
+    /// Those whose origin isn't known yet, by the number that CurseForge knows them by. None without a key.
+    using ByFingerprint = std::map<std::uint32_t, Candidates>;
+    ByFingerprint with_fingerprints(Candidates candidates, std::stop_token stop);
+    std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(ByFingerprint unmatched,
+                                                                           std::stop_token stop) const;
 
-    /// Of many projects each is asked for, as the page's list always did, or all in one request.
-    enum class Projects { one_by_one, together };
-    void identify_on_modrinth(const Candidates& candidates, Projects how, std::stop_token stop) const;
-    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions, Projects how,
+    void identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const;
+    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
                               std::stop_token stop) const;
-    void identify_on_curseforge(Candidates candidates, Projects how, std::stop_token stop);
+    void identify_on_curseforge(const ByFingerprint& files, std::stop_token stop) const;
 
     enum class Misfiled { moves, stays };
     void record_identified(const std::filesystem::path& game_dir, const Candidates& candidates,

@@ -5,7 +5,6 @@
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
-#include "core/tasks/outcome.h"
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 
@@ -29,9 +28,6 @@ namespace {
 
 /// Half of what the request guard admits for one host, so that the user's search gets through meanwhile.
 constexpr std::size_t lookups_at_once = 16;
-
-/// For whoever only wants to know what else there is of a project before he places something.
-constexpr std::chrono::seconds longest_wait(15);
 
 std::size_t readings_at_once() { return std::max(std::thread::hardware_concurrency(), 1u); }
 
@@ -182,54 +178,40 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
-    const auto asked = run_apart(base_.tasks, [this, game_dir](std::stop_token quitting) {
-        ask_about_unknown_files(game_dir, quitting);
-        return true;
+    std::deque<ProfileContentItem> items;
+    std::deque<Candidate> held;
+    Candidates unknown;
+    pass_over_errors([&] {
+        for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
+            const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
+            if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
+            unknown.push_back(
+                &held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
+        }
+        record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
     });
-    pass_over_errors([&] { asked->wait(stop, longest_wait); });
 }
 
 void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop) {
+    std::deque<ProfileContentItem> items;
+    std::deque<Candidate> held;
     std::vector<ownership::Arrival*> unknown;
-    std::vector<std::pair<fs::path, fs::path>> files; // their paths, and where they lie until they come there
+    Candidates candidates;
     for (ownership::Arrival& arrival : arrivals) {
         const auto* fetched = std::get_if<FileChange::MoveOf>(&arrival.content);
         if (!fetched || arrival.origin || ownership::project_folder(arrival.path).empty()) continue;
         base_.digests.remember(fetched->source, arrival.digests);
         unknown.push_back(&arrival);
-        files.emplace_back(arrival.path, fetched->source);
+        candidates.push_back(
+            &held.emplace_back(Candidate{items.emplace_back(item_at(arrival.path)), fetched->source}));
     }
-    if (unknown.empty()) return;
-    const auto asked = run_apart(base_.tasks, [this, files](std::stop_token quitting) {
-        std::deque<ProfileContentItem> items;
-        std::deque<Candidate> held;
-        Candidates candidates;
-        for (const auto& [path, file] : files)
-            candidates.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), file}));
-        ask_once(candidates, quitting);
-        std::vector<std::optional<ContentIndexEntry>> origins;
-        for (Candidate& candidate : held) {
-            if (candidate.origin) candidate.origin->contentType = candidate.item.contentType;
-            origins.push_back(std::move(candidate.origin));
-        }
-        return origins;
-    });
-    pass_over_errors([&] {
-        const auto origins = asked->wait(stop, longest_wait);
-        for (std::size_t i = 0; origins && i < unknown.size(); ++i) unknown[i]->origin = (*origins)[i];
-    });
-}
-
-void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_token stop) {
-    std::deque<ProfileContentItem> items;
-    std::deque<Candidate> held;
-    Candidates unknown;
-    for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
-        const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
-        if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
-        unknown.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
+    ask_once(candidates, stop);
+    for (std::size_t i = 0; i < unknown.size(); ++i) {
+        std::optional<ContentIndexEntry>& origin = held[i].origin;
+        if (!origin) continue;
+        origin->contentType = held[i].item.contentType;
+        unknown[i]->origin = std::move(origin);
     }
-    record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
 }
 
 /// Gives those that were asked about: all but what no platform knew the last time.
@@ -241,16 +223,14 @@ ContentLookup::Candidates ContentLookup::ask_once(Candidates unknown, std::stop_
     }
     if (unknown.empty()) return unknown;
     // What one platform doesn't answer, the other may tell, and a jar its mod.
-    int answers = 0;
-    pass_over_errors([&] {
-        identify_on_modrinth(unknown, stop);
-        ++answers;
-    });
-    pass_over_errors([&] {
-        identify_on_curseforge(with_fingerprints(unknown, stop), stop);
-        ++answers;
-    });
-    if (answers == 2) {
+    const bool modrinth_told = short_patience_.ask(
+        "modrinth", stop, [&](std::stop_token inner) { identify_on_modrinth(unknown, inner); });
+    const ByFingerprint left = with_fingerprints(unknown, stop);
+    const bool curseforge_told =
+        left.empty() || short_patience_.ask("curseforge", stop, [&](std::stop_token inner) {
+            identify_on_curseforge(left, inner);
+        });
+    if (modrinth_told && curseforge_told) {
         const std::lock_guard lock(mutex_);
         for (const Candidate* file : unknown) {
             if (!file->origin) nobodys_.insert(file->file.sha512);
@@ -328,17 +308,24 @@ std::map<ProjectKey, std::string> ContentLookup::titles_of(const std::set<Projec
         if (const auto number = parse_number(id); source == "curseforge" && number)
             on_curseforge.push_back(*number);
     }
-    std::map<ProjectKey, std::string> titles;
-    pass_over_errors([&] {
-        for (const ModrinthModDetail& project : modrinth_.fetch_modrinth_projects(on_modrinth, stop))
-            titles[{"modrinth", project.id}] = project.title;
-    });
-    if (!on_curseforge.empty())
-        pass_over_errors([&] {
-            for (const CurseForgeMod& project : curseforge_.fetch_curseforge_mods(on_curseforge, stop))
-                titles[{"curseforge", std::to_string(project.id)}] = project.name;
-        });
-    return titles;
+    std::map<ProjectKey, std::string> from_modrinth, from_curseforge;
+    run_together(
+        stop, {[&](std::stop_token inner) {
+                   if (on_modrinth.empty()) return;
+                   short_patience_.ask("modrinth", inner, [&](std::stop_token innermost) {
+                       for (const auto& project : modrinth_.fetch_modrinth_projects(on_modrinth, innermost))
+                           from_modrinth[{"modrinth", project.id}] = project.title;
+                   });
+               },
+               [&](std::stop_token inner) {
+                   if (on_curseforge.empty()) return;
+                   short_patience_.ask("curseforge", inner, [&](std::stop_token innermost) {
+                       for (const auto& project : curseforge_.fetch_curseforge_mods(on_curseforge, innermost))
+                           from_curseforge[{"curseforge", std::to_string(project.id)}] = project.name;
+                   });
+               }});
+    from_modrinth.merge(from_curseforge);
+    return from_modrinth;
 }
 
 // Whether there is a newer one ------------------------------------------------------------------------------

@@ -195,6 +195,39 @@ TEST_F(InstalledContentTest, BeforeSomethingComesAllUnknownFilesAreAskedForToget
     EXPECT_EQ(indexed_in(dir).size(), 7u) << "one platform tells when the other fails";
 }
 
+TEST_F(InstalledContentTest, ASilentPlatformIsWaitedForOnceInFiveMinutesAndTheOtherOneCounts) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    curseforge.add_file({.id = 2, .project = 7, .filename = "c-2.jar"});
+    curseforge.add_file({.id = 3, .project = 7, .filename = "c-3.jar"});
+    internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const auto times_asked = [&] { return internet.requests(PretendedModrinth::api).size(); };
+
+    {
+        const std::jthread time([&] {
+            EXPECT_TRUE(eventually([&] { return times_asked() == 1; }));
+            clock().advance(std::chrono::seconds(15));
+        });
+        EXPECT_EQ(queue_curseforge(2), "completed");
+    }
+    EXPECT_EQ(mods(), (Names{"a.jar", "c-2.jar"})) << "the old version goes";
+
+    const content::ContentLookup& lookup = launcher().rooms().content.lookup;
+    const std::set<content::ProjectKey> projects{{"modrinth", "alpha"}, {"curseforge", "7"}};
+    using Titles = std::map<content::ProjectKey, std::string>;
+    EXPECT_EQ(lookup.titles_of(projects, {}), (Titles{{{"curseforge", "7"}, "Project 7"}}));
+    put_file(dir / "mods/new.jar");
+    EXPECT_EQ(queue_curseforge(3), "completed");
+    EXPECT_EQ(times_asked(), 1u);
+
+    clock().advance(std::chrono::minutes(5));
+    const std::jthread time([&] {
+        EXPECT_TRUE(eventually([&] { return times_asked() == 2; }));
+        clock().advance(std::chrono::seconds(15));
+    });
+    EXPECT_EQ(lookup.titles_of({{"modrinth", "alpha"}}, {}), Titles{});
+}
+
 TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesNothing) {
     for (const std::string name : {"moves", "taken"}) {
         modrinth.add_project(name, name, "shader");

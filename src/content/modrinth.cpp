@@ -167,16 +167,16 @@ VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object 
     if (sha512s.empty()) return {};
     question["hashes"] = json::Array(sha512s.begin(), sha512s.end());
     question["algorithm"] = "sha512";
-    const auto answer = PlatformAccess::read_lookup<json::Object>(
+    auto answer = PlatformAccess::read_lookup<json::Object>(
         send(http::Request::json("POST", api_ + path, question), stop, awaited));
 
     VersionsOfFiles versions;
     for (const std::string& sha512 : sha512s) {
         const auto found = answer.find(sha512);
         if (found == answer.end()) continue;
-        const json::Value& version = found->second;
+        json::Value& version = found->second;
         versions[sha512] = {text_under(version, "id"), text_under(version, "project_id"),
-                            text_under(version, "name")};
+                            text_under(version, "name"), std::move(version)};
     }
     return versions;
 }

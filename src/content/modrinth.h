@@ -24,6 +24,7 @@ public:
 /// What a lookup by digest tells of a version.
 struct VersionOfFile {
     std::optional<std::string> id, project_id, name;
+    json::Value record; // all of it, to be read as a ModrinthVersion
 };
 /// By SHA-512.
 using VersionsOfFiles = std::map<std::string, VersionOfFile>;

@@ -96,6 +96,16 @@ std::string PretendedModrinth::add_version(const Version& version) {
     return "https://" + cdn + path;
 }
 
+void PretendedModrinth::withdraw(const std::string& project) {
+    const std::lock_guard lock(mutex_);
+    projects_.erase(project);
+}
+
+Value PretendedModrinth::version(const std::string& id) const {
+    const std::lock_guard lock(mutex_);
+    return *std::ranges::find(versions_, id, [](const Value& each) { return each.text_at("id"); });
+}
+
 void PretendedModrinth::limit_requests(double at_once, double a_second) {
     const std::lock_guard lock(mutex_);
     limit_ = {at_once, a_second, at_once, clock_.steady_now()};
@@ -160,8 +170,9 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
         return found(known);
     }
     if (path[0] == "version" && path.size() == 2) {
-        for (const Value& version : versions_) {
-            if (version.text_at("id") == path[1]) return found(version);
+        for (const Value& each : versions_) {
+            if (each.text_at("id") == path[1] && projects_.contains(each.text_at("project_id")))
+                return found(each);
         }
     }
     if (path[0] == "project" && path.size() > 1 && projects_.contains(path[1])) {
@@ -221,6 +232,7 @@ Value PretendedModrinth::look_up(const Value& question, bool newest) const {
         const auto place = version_by_sha512_.find(*hash.get<std::string>());
         if (place == version_by_sha512_.end()) continue;
         const Value& own = versions_[place->second];
+        if (!newest && !projects_.contains(own.text_at("project_id"))) continue;
         const Array offered =
             newest ? versions_of(own.text_at("project_id"), wish("game_versions"), wish("loaders"))
                    : Array{own};

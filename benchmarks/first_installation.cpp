@@ -45,7 +45,8 @@ private:
     http::Web web_{environment_, clock_, log_, folders_.launcher_cache_dir() / "pauses.json"};
     Settings settings_{folders_.launcher_data_dir(), environment_, clock_, log_};
     RunningGames games_;
-    Profiles profiles_{folders_, settings_, clock_, log_, games_};
+    ChangeJournals journals_{folders_.launcher_data_dir()};
+    Profiles profiles_{folders_, settings_, clock_, log_, journals_, games_};
     GameDownloads downloads_{web_};
     VersionList versions_{folders_.launcher_data_dir(), clock_, web_, downloads_};
     JavaRuntimes java_{folders_.launcher_data_dir(), environment_, web_, events_};

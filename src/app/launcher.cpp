@@ -4,7 +4,6 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "launch/game_dir_files.h"
-#include "ownership/game_files.h"
 #include "profiles/profile_in_making.h"
 
 #include <chrono>
@@ -25,14 +24,7 @@ constexpr std::chrono::minutes longest_quitting(2);
 void clear_game_dirs(Profiles& profiles) {
     std::vector<Profile> all;
     pass_over_errors([&] { all = profiles.load_profile_store().profiles; }); // who needs one hears of it
-    for (const Profile& profile : all) {
-        const std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
-        remove_left_argument_files(game_dir);
-        // A world may be half replaced: nobody is to copy or play it so.
-        if (!ownership::has_unfinished_changes(game_dir)) continue;
-        pass_over_errors(
-            [&] { ownership::finish_earlier_changes(game_dir, profiles.take_turns({game_dir}, {})); });
-    }
+    for (const Profile& profile : all) remove_left_argument_files(profiles.resolve_profile_game_dir(profile));
 }
 
 } // namespace
@@ -91,6 +83,12 @@ Launcher::~Launcher() { base_.tasks.stop(); }
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
     clear_game_dirs(rooms_->profiles.store);
+    for (const std::filesystem::path& folder : base_.journals.unfinished_folders()) {
+        // Whoever takes the turn finishes what was begun there. A world may be half replaced.
+        base_.tasks.start([this, folder](std::stop_token stop) {
+            const OneAtATime::Turn turn = rooms_->profiles.store.take_turns({folder}, stop);
+        });
+    }
     rooms_->sharing.drafts.remove_unfinished();
     base_.tasks.start(
         [this](std::stop_token) { remove_left_in_making(rooms_->packs.store.prepared_packs_dir()); });

@@ -1,13 +1,11 @@
 #include "app/rooms.h"
 
 #include "modpacks/pack_import.h"
-#include "ownership/game_files.h"
 
 namespace {
 
 FinishInterruptedWork finish_interrupted_work() {
-    return [](const std::filesystem::path& game_dir, const OneAtATime::Turn& turn) {
-        ownership::finish_earlier_changes(game_dir, turn);
+    return [](const std::filesystem::path& game_dir, const OneAtATime::Turn&) {
         servers::StagingFolder::clear_left_behind(game_dir);
     };
 }

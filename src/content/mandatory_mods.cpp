@@ -68,8 +68,7 @@ public:
         return required;
     }
 
-    /// So that the record changes together with the files. It comes first: a killed launcher's files are
-    /// still put in place, but not what lies outside their directory.
+    /// So that the record changes together with the files.
     void add_to(ownership::Change& change, const Required& required) const {
         std::vector<std::string> names;
         for (const auto& [filename, owner] : required.owners) names.push_back(filename);
@@ -87,7 +86,7 @@ private:
         const StoreLock lock = store.lock();
         const std::string text = json::write_pretty_json(value);
         if (text == json::write_pretty_json(store.read_or_set_aside().value_or(T{}))) return;
-        change.files.insert(change.files.begin(), {store.file(), FileChange::Bytes{text}});
+        change.files.push_back({store.file(), FileChange::Bytes{text}});
     }
 
     const InstalledContent& installed_;

@@ -64,7 +64,8 @@ std::optional<Outfit> normalize_outfit(Outfit outfit) {
 std::optional<std::vector<Outfit>> load_outfits(const fs::path& file) {
     std::error_code missing;
     if (!fs::is_regular_file(fs::symlink_status(file, missing))) return std::nullopt;
-    std::optional<OutfitFile> stored = read_json_if_whole<OutfitFile>(file, largest_outfits_file);
+    std::optional<OutfitFile> stored =
+        read_json_if_whole<OutfitFile>(file, {largest_outfits_file, json::from_a_stranger});
     if (!stored) return std::nullopt;
     std::vector<Outfit> outfits;
     for (Outfit& outfit : stored->outfits) {

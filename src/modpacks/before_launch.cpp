@@ -103,7 +103,6 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
 CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
                                    PackQuestion question, std::stop_token stop) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::finish_earlier_changes(work.game_dir, work.turn);
     ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
     // These two pass over hidden files, such as a Mac's "._mod.jar", and the player may not even see them.
     if (work.profile.loader == ModLoader::fabric || work.profile.loader == ModLoader::quilt)

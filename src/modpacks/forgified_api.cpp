@@ -42,7 +42,7 @@ bool is_forgified_api(const fs::path& mods, const FolderEntry& entry) {
 
 bool pack_placed_one(const fs::path& game_dir, const std::string& pack_id) {
     const auto placed = read_json_if_whole<std::map<std::string, std::string>>(
-        game_dir / (".torvane-pack-" + pack_id + ".json"));
+        game_dir / (".torvane-pack-" + pack_id + ".json"), in_game_dir);
     return placed && std::any_of(placed->begin(), placed->end(), [](const auto& file) {
                return split(file.first, '/').back().starts_with(name_beginning);
            });

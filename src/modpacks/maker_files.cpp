@@ -237,6 +237,7 @@ PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
     std::size_t missing = 0;
     for (const content::TorvaneModpackFile& listed : detail.files) {
         if (stop.stop_requested()) throw Stopped();
+        if (names_a_record(listed)) continue;
         PackFile file{listed, safe_relative_path(display_name(listed)).value_or("")};
         if (file.path.empty())
             file.fail("ungültiger Dateipfad");

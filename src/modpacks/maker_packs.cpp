@@ -167,7 +167,6 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     const Profiles::AtWork work = begin_profile(context, job, profile_name.value_or(pack.name),
                                                 pack.mcVersion, resolve_loader(context, pack, stop), stop);
 
-    ownership::finish_earlier_changes(work.game_dir, work.turn);
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (state) {
         follow_pack(context, work.profile, pack, stop); // it may have changed since the job was interrupted
@@ -191,9 +190,8 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
     // Without a pack there is nothing to wait for.
     file_state(context.game_dir_of(profile_id) / torvane_pack_state_name);
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::finish_earlier_changes(work.game_dir, work.turn);
     std::optional<TorvanePackState> state =
-        read_json_file<TorvanePackState>(work.game_dir / torvane_pack_state_name);
+        read_json_file<TorvanePackState>(work.game_dir / torvane_pack_state_name, in_game_dir);
     if (!state) throw SystemError(ENOENT);
     if (wanted_pack && wanted_pack != state->packId)
         throw Error("Dieses Profil gehört zu einem anderen Modpack");

@@ -72,7 +72,7 @@ bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePac
         return !name || (!mods_known_whole.contains(*name) && !is_in_place("mods/" + *name, mod.fileHash));
     };
     const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {
-        if (!file.required) return false;
+        if (!file.required || names_a_record(file)) return false;
         const std::optional<std::string> path = safe_relative_path(display_name(file));
         return !path || !is_in_place(*path, file.fileHash);
     };

@@ -37,13 +37,16 @@ namespace modpacks {
 
 inline JsonStore<ExternalPackState> pack_source_store(Foundation& base,
                                                       const std::filesystem::path& game_dir) {
-    return {game_dir / "modpack_source.json", base.clock, base.log, {.locked_with = game_dir}};
+    return {game_dir / "modpack_source.json",
+            base.clock,
+            base.log,
+            {.locked_with = game_dir, .limits = in_game_dir}};
 }
 
 /// Nothing when the file is missing or can't be read.
 inline std::optional<ExternalPackState> load_external_pack_state(Foundation& base,
                                                                  const std::filesystem::path& game_dir) {
-    return read_json_if_whole<ExternalPackState>(pack_source_store(base, game_dir).file());
+    return read_json_if_whole<ExternalPackState>(pack_source_store(base, game_dir).file(), in_game_dir);
 }
 
 } // namespace modpacks

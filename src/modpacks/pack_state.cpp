@@ -11,18 +11,21 @@
 namespace modpacks {
 
 std::optional<TorvanePackState> load_torvane_pack_state(const std::filesystem::path& game_dir) {
-    return read_json_if_whole<TorvanePackState>(game_dir / torvane_pack_state_name);
+    return read_json_if_whole<TorvanePackState>(game_dir / torvane_pack_state_name, in_game_dir);
 }
 
 void save_torvane_pack_state(const std::filesystem::path& game_dir, const TorvanePackState& state,
                              const Clock& clock, DiagnosticLog& log) {
-    JsonStore<TorvanePackState>(game_dir / torvane_pack_state_name, clock, log, {.locked_with = game_dir})
+    JsonStore<TorvanePackState>(game_dir / torvane_pack_state_name, clock, log,
+                                {.locked_with = game_dir, .limits = in_game_dir})
         .write(state);
 }
 
 TorvanePackState build_torvane_pack_state(const content::TorvaneModpackDetail& detail) {
-    return {detail.modpack.id, detail.modpack.version, compute_pack_catalog_hash(detail), detail.mods,
-            detail.files};
+    TorvanePackState state{detail.modpack.id, detail.modpack.version, compute_pack_catalog_hash(detail),
+                           detail.mods, detail.files};
+    std::erase_if(state.files, names_a_record);
+    return state;
 }
 
 std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& detail,
@@ -93,6 +96,10 @@ std::vector<std::string> content_paths(const std::vector<content::TorvaneModpack
         if (!ownership::project_folder(path).empty()) paths.push_back(path);
     }
     return paths;
+}
+
+bool names_a_record(const content::TorvaneModpackFile& file) {
+    return ownership::is_a_record(safe_relative_path(display_name(file)).value_or(""));
 }
 
 const std::string& display_name(const content::TorvaneModpackFile& file) {

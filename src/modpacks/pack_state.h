@@ -44,6 +44,8 @@ void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack);
 std::vector<std::string> content_paths(const std::vector<content::TorvaneModpackMod>& mods,
                                        const std::vector<content::TorvaneModpackFile>& files);
 
+/// Whether it has the name of one of the launcher's own records, and so is no part of the pack.
+bool names_a_record(const content::TorvaneModpackFile& file);
 /// Its path in the game directory, as the pack spells it.
 const std::string& display_name(const content::TorvaneModpackFile& file);
 

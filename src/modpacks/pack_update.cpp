@@ -291,7 +291,6 @@ ModpackInstallResult update_profile_modpack(const Context& context, const std::s
     }
 
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
-    ownership::finish_earlier_changes(work.game_dir, work.turn);
     ExternalPackState source = source_to_update(context, work.game_dir);
     const Platform platform = *platform_named(source.source);
     const auto releases =

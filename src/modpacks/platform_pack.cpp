@@ -227,8 +227,9 @@ void PlatformPack::read_modrinth_index() {
     override_prefixes_ = {"overrides/", "client-overrides/"};
     for (MrIndexFile& entry : index.files) {
         const std::optional<MrEnvSupport> client = entry.env ? entry.env->client : std::nullopt;
-        if (client != MrEnvSupport::unsupported)
-            index_.push_back(listed_in_index(std::move(entry), client == MrEnvSupport::optional));
+        if (client == MrEnvSupport::unsupported) continue;
+        ListedFile file = listed_in_index(std::move(entry), client == MrEnvSupport::optional);
+        if (!ownership::is_a_record(file.target)) index_.push_back(std::move(file));
     }
 }
 
@@ -285,6 +286,7 @@ std::vector<ListedFile> PlatformPack::list_files(const content::CurseForge& curs
                  .fault = {{label + ": Metadaten konnten nicht geladen werden", unknown.what()}}});
         }
     }
+    std::erase_if(files, [](const ListedFile& file) { return ownership::is_a_record(file.target); });
     return files;
 }
 
@@ -304,8 +306,10 @@ std::vector<Override> PlatformPack::entries_below_prefixes(bool folders) const {
     std::vector<Override> found;
     for (const std::string& prefix : override_prefixes_) {
         for (const ArchiveEntry& entry : entries) {
-            if (entry.name.starts_with(prefix) && (entry.kind == ArchiveEntry::Kind::folder) == folders)
-                found.push_back({entry.name, plain_relative_path(entry.name.substr(prefix.size()))});
+            if (!entry.name.starts_with(prefix) || (entry.kind == ArchiveEntry::Kind::folder) != folders)
+                continue;
+            const auto target = plain_relative_path(entry.name.substr(prefix.size()));
+            if (!ownership::is_a_record(target.value_or(""))) found.push_back({entry.name, target});
         }
     }
     return found;

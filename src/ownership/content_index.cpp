@@ -30,7 +30,8 @@ std::string_view without_disabled(std::string_view filename) {
 }
 
 ContentIndex::ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log)
-    : store_(game_dir / ".torvane" / "content-index.json", clock, log, {.locked_with = game_dir}) {}
+    : store_(game_dir / ".torvane" / "content-index.json", clock, log,
+             {.locked_with = game_dir, .limits = in_game_dir}) {}
 
 IndexEntries ContentIndex::load_content_index() const { return by_key(store_.load()); }
 

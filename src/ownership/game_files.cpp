@@ -33,10 +33,6 @@ using Kind = Bringer::Kind;
 
 fs::path replacements_file(const fs::path& game_dir) { return game_dir / ".torvane/replaced-files.json"; }
 
-ChangeJournal journal_of(const fs::path& game_dir) {
-    return {game_dir / ".torvane/unfinished-change.json", game_dir};
-}
-
 std::optional<FileState> state_of(const fs::path& path) {
     try {
         FileState state = file_state(path);
@@ -63,6 +59,7 @@ public:
 
     /// Before the arrivals.
     void take_away(const Departure& departure, const std::vector<Arrival>& arrivals) {
+        if (is_kept_out(bringer_, departure.path)) return;
         // An undo may take even from a file's owner what has stood in that file's place.
         const bool gives_place_back =
             bringer_.kind == Kind::undo && std::ranges::any_of(arrivals, [&](const Arrival& arrival) {
@@ -302,14 +299,14 @@ private:
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids)
     : game_dir(std::move(its_game_dir)), base_(base), records_(base.data_dir, game_dir, profile_ids),
       index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {
-    replacements_ = read_json_if_whole<std::vector<Replacement>>(replacements_file(game_dir))
+    replacements_ = read_json_if_whole<std::vector<Replacement>>(replacements_file(game_dir), in_game_dir)
                         .value_or(std::vector<Replacement>());
     std::erase_if(replacements_, [&](const Replacement& replaced) { return !is_present(replaced.by); });
 }
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids,
-                     const OneAtATime::Turn& turn)
-    : GameFiles(base, (finish_earlier_changes(its_game_dir, turn), its_game_dir), profile_ids) {}
+                     const OneAtATime::Turn&)
+    : GameFiles(base, std::move(its_game_dir), profile_ids) {}
 
 GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });
@@ -376,23 +373,15 @@ void GameFiles::enter_into_index() {
     ContentIndex(game_dir, base_.clock, base_.log).record_content_index_entries(entries);
 }
 
-void finish_earlier_changes(const fs::path& game_dir, const OneAtATime::Turn&) {
-    finish_changes(journal_of(game_dir));
-    for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) remove_all_left_in(game_dir / folder);
-}
-
-bool has_unfinished_changes(const fs::path& game_dir) {
-    return path_exists(journal_of(game_dir).file, Links::not_followed);
-}
-
 void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool flush) {
     std::vector<FileChange> files;
     std::set<fs::path> game_dirs;
     ChangeOptions options{.flush = flush};
     for (const Change* change : changes) {
         files.insert(files.end(), change->files.begin(), change->files.end());
+        options.folders.resize(files.size(), change->in->game_dir);
+        options.journals = &change->in->base_.journals;
         game_dirs.insert(change->in->game_dir);
-        options.journals.push_back(journal_of(change->in->game_dir));
     }
     // From here on the player can't switch a file on or off, so no second version appears beside a new one.
     options.guard = [&] {
@@ -407,7 +396,7 @@ void carry_out(const std::vector<Change*>& changes, std::stop_token stop, bool f
         }
         return locks;
     };
-    if (!files.empty()) change_files(files, stop, options);
+    change_files(files, stop, options);
     for (const Change* change : changes) change->in->note_changes(*change);
 }
 

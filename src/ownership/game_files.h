@@ -102,7 +102,7 @@ public:
     /// For questions alone. `profile_ids` are those of all profiles that play in the directory.
     GameFiles(Foundation& base, std::filesystem::path its_game_dir,
               const std::vector<std::string>& profile_ids);
-    /// For whoever has the directory's turn: first finishes what a killed launcher had begun.
+    /// For whoever has the directory's turn.
     GameFiles(Foundation& base, std::filesystem::path its_game_dir,
               const std::vector<std::string>& profile_ids, const OneAtATime::Turn& turn);
     GameFiles(const GameFiles&) = delete;
@@ -176,11 +176,6 @@ private:
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
 };
-
-/// Completes what a killed launcher had begun, as GameFiles does: to be called before another record of the
-/// directory is read, which may have been about to be replaced.
-void finish_earlier_changes(const std::filesystem::path& game_dir, const OneAtATime::Turn& turn);
-bool has_unfinished_changes(const std::filesystem::path& game_dir);
 
 /// Makes all changes of several directories, or none. Throws when somebody has changed a file that a plan
 /// relies on; nothing has changed then. Without `flush`, the caller sees to it that the disk has all.

@@ -26,6 +26,10 @@ bool leaves_switched_off(Kind kind) {
            kind == Kind::recommended;
 }
 
+bool is_kept_out(const Bringer& bringer, std::string_view path) {
+    return bringer.kind != Kind::undo && is_a_record(without_disabled(path));
+}
+
 std::string project_folder(std::string_view path) {
     const std::size_t end = path.find('/');
     if (end == path.npos || path.find('/', end + 1) != path.npos) return {};
@@ -65,6 +69,7 @@ bool GameFiles::Other::has_owner(Owner::Kind kind) const {
 /// Nothing when neither the file's name nor a replacement tells. Reads no other file than that of its name.
 std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                             const std::stop_token& stop) const {
+    if (is_kept_out(bringer, wanted.path)) return Fate::place_taken;
     const std::string name = name_of(wanted.path), off = name + std::string(disabled_ending);
     const WantedDigests kinds{!wanted.digests.sha1.empty(), !wanted.digests.sha256.empty(),
                               !wanted.digests.sha512.empty()};

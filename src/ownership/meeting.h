@@ -24,6 +24,9 @@ struct GameFiles::Meeting {
 /// "mods/a.jar" of "mods/a.jar.disabled".
 std::string name_of(const std::string& path);
 
+/// Only an undo may bring or take a record of the launcher's: an older launcher had let a pack replace it.
+bool is_kept_out(const Bringer& bringer, std::string_view path);
+
 /// Whether what the player has switched off stays so for him.
 bool leaves_switched_off(Bringer::Kind kind);
 

@@ -14,7 +14,7 @@ namespace ownership {
 namespace {
 
 json::Value read_value(const fs::path& file) {
-    return read_json_if_whole<json::Value>(file).value_or(json::Value());
+    return read_json_if_whole<json::Value>(file, in_game_dir).value_or(json::Value());
 }
 
 /// The elements of the array under this key; none when there is no such array.
@@ -33,6 +33,21 @@ std::string text_of(const json::Value& value) {
 }
 
 } // namespace
+
+bool is_a_record(std::string_view path) {
+    if (path == ".torvane/cosmetic-outfits.json") return false;
+    bool is_first = true;
+    for (const std::string_view part : split(path, '/')) {
+        // Some disks take these for one name: other cases, the long s, and dots or blanks at the end.
+        const std::string name =
+            replace_all(to_lower(part.substr(0, part.find_last_not_of(". ") + 1)), "ſ", "s");
+        if (is_first && is_one_of(name, "torvane_pack.json", "modpack_source.json")) return true;
+        if (name.starts_with(".torvane") || name.ends_with(".torvane-tmp") || name.ends_with(".torvane-old"))
+            return true;
+        is_first = false;
+    }
+    return false;
+}
 
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
                  const std::vector<std::string>& profile_ids) {

@@ -17,9 +17,14 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace ownership {
+
+/// Whether only the launcher itself writes there: the records above, its folder, and what it leaves beside a
+/// file for a moment. No modpack, pack or server brings or takes such a file.
+bool is_a_record(std::string_view path);
 
 struct Owner {
     enum class Kind { modpack, pack, mandatory };

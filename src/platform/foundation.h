@@ -6,6 +6,7 @@
 #include "core/diagnostic_log.h"
 #include "core/environment.h"
 #include "core/events.h"
+#include "core/files/change_journals.h"
 #include "core/files/file_digests.h"
 #include "core/http/web.h"
 #include "core/tasks/tasks.h"
@@ -23,6 +24,7 @@ struct Foundation {
     Events events{};
     http::Web web{environment, clock, log, folders.launcher_cache_dir() / "network-backoff.json"};
     FileDigests digests = FileDigests();
+    ChangeJournals journals{data_dir};
     Commands commands{};
     Tasks tasks{};
 };

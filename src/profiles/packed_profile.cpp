@@ -12,7 +12,6 @@
 namespace {
 
 constexpr std::size_t longest_manifest = 256 << 20; // a million checksums
-constexpr std::size_t longest_settings = 1 << 20;
 constexpr std::size_t readers_at_once = 8;
 
 ExportManifest read_export_manifest(ArchiveReader& reader) {
@@ -22,9 +21,9 @@ ExportManifest read_export_manifest(ArchiveReader& reader) {
     if (!manifest.format.starts_with(ExportManifest::known_formats)) {
         throw Error("Keine gültige Torvane-Pack-Datei (Format-ID fehlt).");
     }
-    // All but the checksums goes into the list of profiles, which every call reads.
+    // All but the checksums goes into the list of profiles.
     Checksums checksums = std::exchange(manifest.checksums, {});
-    if (json::write_compact_json(manifest).size() > longest_settings)
+    if (json::write_compact_json(manifest).size() > longest_profile_of_a_stranger)
         throw Error("Keine gültige Torvane-Pack-Datei (die Angaben zum Profil sind zu groß).");
     manifest.checksums = std::move(checksums);
     return manifest;

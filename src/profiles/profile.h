@@ -56,6 +56,9 @@ struct json::Describe<ProfileIcon> {
     };
 };
 
+/// Each call reads the list of profiles, so what a stranger's archive or modpack tells of one is limited.
+inline constexpr std::size_t longest_profile_of_a_stranger = 1 << 20;
+
 struct Profile {
     std::string id; // compared byte for byte
     std::string name;

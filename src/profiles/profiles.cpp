@@ -1,6 +1,7 @@
 #include "profiles/profiles.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/change_journals.h"
 #include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
@@ -73,9 +74,9 @@ Profile* ProfileStore::find(std::string_view id) {
 }
 
 Profiles::Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock,
-                   DiagnosticLog& log, const RunningGames& games)
+                   DiagnosticLog& log, ChangeJournals& journals, const RunningGames& games)
     : folders_(folders), data_dir_(folders.launcher_data_dir()), settings_(settings), clock_(clock),
-      log_(log), games_(games) {}
+      log_(log), journals_(journals), games_(games) {}
 
 // The store -------------------------------------------------------------------------------------------------
 
@@ -362,5 +363,10 @@ OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& 
                                       std::stop_token stop) {
     std::set<std::string> targets;
     for (const std::filesystem::path& game_dir : game_dirs) targets.insert(resolve_links(game_dir) / "");
-    return turns_.wait_for_all(std::move(targets), stop);
+    OneAtATime::Turn turn = turns_.wait_for_all(std::move(targets), stop);
+    for (const std::filesystem::path& game_dir : game_dirs) {
+        const StoreLock lock(game_dir); // the player may be switching a file on or off
+        journals_.finish_in(game_dir);
+    }
+    return turn;
 }

@@ -14,12 +14,13 @@
 #include <functional>
 #include <stop_token>
 
+class ChangeJournals;
 class RunningGames;
 
 class Profiles {
 public:
     Profiles(const UserFolders& folders, const Settings& settings, const Clock& clock, DiagnosticLog& log,
-             const RunningGames& games);
+             ChangeJournals& journals, const RunningGames& games);
 
     /// All profiles that can be read, and the selected one's id: the first profile is selected when none is
     /// that can be read. A missing store is made, with one profile called "Standard"; a damaged one is set
@@ -42,7 +43,8 @@ public:
 
     /// Work that changes a game directory (an installation, a repair, the start of its game, its deletion)
     /// takes turns; reading takes none. Profiles that share a directory share its turn. A turn is held while
-    /// files are fetched, so only tasks wait for one, and never while they hold another.
+    /// files are fetched, so only tasks wait for one, and never while they hold another. Whoever gets one
+    /// finds finished what a killed launcher had begun to change there.
     struct AtWork {
         Profile profile; // as it is now that the turn has come
         std::filesystem::path game_dir;
@@ -126,6 +128,7 @@ private:
     const Settings& settings_;
     const Clock& clock_;
     DiagnosticLog& log_;
+    ChangeJournals& journals_;
     const RunningGames& games_;
     OneAtATime turns_;  // by game directory, without links
     OneAtATime copies_; // by profile, which copies share; taken after the directory's turn

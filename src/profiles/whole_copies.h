@@ -3,16 +3,13 @@
 // runs.
 #pragma once
 
-#include "ownership/game_files.h"
 #include "profiles/profiles.h"
 
-/// Profiles::keep_while_copying, once the work that is under way in the game directory has ended, and also
-/// what a killed launcher had begun there.
+/// Profiles::keep_while_copying, once the work that is under way in the game directory has ended.
 [[nodiscard]] inline Profiles::AtWork begin_whole_copy(Profiles& profiles, const std::string& id,
                                                        std::stop_token stop) {
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(id).game_dir;
     const OneAtATime::Turn turn = profiles.take_turns({game_dir}, stop);
-    ownership::finish_earlier_changes(game_dir, turn);
     return profiles.keep_while_copying(id, stop);
 }
 

@@ -84,7 +84,7 @@ std::vector<fs::path> copies_in_use(Profiles& profiles, const RunningGames& game
 void take_up_copies(std::map<fs::path, json::Value>& known, const std::vector<fs::path>& files) {
     for (const fs::path& file : files) {
         if (known.contains(file)) continue;
-        std::optional<json::Value> document = read_json_if_whole<json::Value>(file);
+        std::optional<json::Value> document = read_json_if_whole<json::Value>(file, in_game_dir);
         if (document && document->get<json::Object>()) known.emplace(file, *std::move(document));
     }
 }

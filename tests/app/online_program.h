@@ -17,6 +17,9 @@ public:
                   Process::Stream errors = Process::Stream::standard_error)
         : Program(folder, {}, errors, install(folder), online(internet)), folder_(folder) {}
 
+    /// Of the launcher.
+    std::filesystem::path data_dir() const { return folder_ / "data/torvane-launcher"; }
+
     /// Told of each call, and of each event while one of the methods below runs.
     std::function<void(const std::string& command, const json::Object& arguments)> caller;
     std::function<void(const std::string& event, const json::Value& payload)> listener;
@@ -61,7 +64,7 @@ public:
         more["version"] = version;
         const std::string id = run("create_profile", more).text_at("id");
         run("select_profile", {{"profileId", id}});
-        return folder_ / "data/torvane-launcher/profiles" / id / ".minecraft";
+        return data_dir() / "profiles" / id / ".minecraft";
     }
 
     /// Until an event's payload has this text under this key. It may have come before the last call's answer.

@@ -1,13 +1,16 @@
 #include "core/files/file_transaction.h"
 
+#include "core/files/change_journals.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
 #include <fstream>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -90,31 +93,41 @@ TEST_F(FileTransactionTest, AMovedFileIsGoneFromWhereItWas) {
               (Files{{"a", "new"}, {"b", "old b"}, {"c", "old c"}, {"d", "old d"}, {long_name, "x"}}));
 }
 
-TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesOrNone) {
+TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesInAllFoldersOrNone) {
     constexpr int count = 12;
-    TemporaryFolder apart; // a killed writer may leave a temporary file beside the journal
-    const ChangeJournal journal{apart.path() / "journal", root};
+    const fs::path data = root / "data";
     Files old, fresh;
     for (int i = 0; i < count; ++i) {
-        old["old" + std::to_string(i)] = old["same" + std::to_string(i)] = "old";
-        fresh["new" + std::to_string(i)] = fresh["same" + std::to_string(i)] = "new";
+        const std::string number = std::to_string(i);
+        old["data/game/old" + number] = old["data/game/same" + number] = old["other/same" + number] = "old";
+        fresh["data/game/new" + number] = fresh["data/game/same" + number] = fresh["other/same" + number] =
+            "new";
+        fresh["data/kept/" + number] = "old";
     }
     bool has_ended = false;
     for (int delay = 500; !has_ended; delay += delay / 8) { // microseconds
         remove_folder(root);
-        fs::create_directory(root);
+        for (const auto& [path, bytes] : old) {
+            fs::create_directories((root / path).parent_path());
+            std::ofstream(root / path) << bytes;
+        }
         std::vector<FileChange> all;
         for (int i = 0; i < count; ++i) {
             const std::string number = std::to_string(i);
-            std::ofstream(root / ("old" + number)) << "old";
-            std::ofstream(root / ("same" + number)) << "old";
-            all.push_back({root / ("new" + number), FileChange::Bytes{"new"}});
-            all.push_back({root / ("same" + number), FileChange::Bytes{"new"}});
-            all.push_back({root / ("old" + number), FileChange::Removal{}});
+            all.push_back({data / "game" / ("new" + number), FileChange::Bytes{"new"}});
+            all.push_back({data / "game" / ("same" + number), FileChange::Bytes{"new"}});
+            all.push_back({root / "other" / ("same" + number), FileChange::Bytes{"new"}});
+            all.push_back({data / "game" / ("old" + number), FileChange::Removal{}, data / "kept" / number});
         }
         const pid_t launcher = fork();
         if (launcher == 0) {
-            change_files(all, {}, {.journals = {journal}});
+            const ChangeJournals journals(data);
+            ChangeOptions options{.journals = &journals};
+            for (const FileChange& change : all) {
+                const bool is_other = change.target.parent_path() == root / "other";
+                options.folders.push_back(is_other ? root / "other" : data / "game");
+            }
+            change_files(all, {}, options);
             _exit(0);
         }
         usleep(delay);
@@ -123,14 +136,72 @@ TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesOrNone) {
         waitpid(launcher, &status, 0);
         has_ended = WIFEXITED(status);
 
-        // What the player has changed since stays as it is.
-        old["same0"] = fresh["same0"] = "own";
-        write_file_atomic(root / "same0", "own");
-        finish_changes(journal);
+        // What the player has changed since stays as it is, and he may have moved his data.
+        old["data/game/same0"] = fresh["data/game/same0"] = "the player's own";
+        write_file_atomic(data / "game/same0", "the player's own");
+        fs::rename(data, root / "moved");
+        {
+            ChangeJournals journals(root / "moved");
+            for (const fs::path& folder : journals.unfinished_folders()) journals.finish_in(folder);
+            EXPECT_TRUE(journals.unfinished_folders().empty());
+        }
+        fs::rename(root / "moved", data);
         EXPECT_TRUE(files() == old || files() == fresh) << delay;
         if (has_ended) {
             EXPECT_EQ(files(), fresh);
         }
+    }
+}
+
+TEST_F(FileTransactionTest, WhateverAKillLeavesOfAFileItIsWholeAgain) {
+    const struct {
+        std::string state;
+        bool is_written;
+        Files left;
+        std::string then;
+    } cases[] = {
+        {"nothing has changed", true, {{"a", "old"}, {"a.torvane-tmp", "new one"}}, "new one"},
+        {"moved away", true, {{"a.torvane-old", "old"}, {"a.torvane-tmp", "new one"}}, "new one"},
+        {"moved away, and power was lost", true, {{"a.torvane-old", "old"}, {"a.torvane-tmp", "n"}}, "old"},
+        {"exchanged", true, {{"a", "new one"}, {"a.torvane-tmp", "old"}}, "new one"},
+        {"edited since", true, {{"a", "edited"}, {"a.torvane-tmp", "new one"}}, "edited"},
+        {"cut off while it was written", false, {{"a", "old"}, {"a.torvane-tmp", "ne"}}, "old"},
+    };
+    for (const auto& [state, is_written, left, then] : cases) {
+        remove_folder(root);
+        for (const auto& [name, bytes] : left) {
+            write_file_atomic(root / name, bytes);
+            const timespec times[] = {{1, 0}, {1, 0}};
+            utimensat(AT_FDCWD, (root / name).c_str(), times, 0);
+        }
+        ChangeJournals journals(root / "data");
+        {
+            const ChangeJournals::Note note(journals);
+            note.write({is_written,
+                        {{note.text_of(root),
+                          {{note.text_of(root / "a"), KnownFile{3, 1'000'000'000},
+                            KnownFile{7, 1'000'000'000}, ""}}}}},
+                       false);
+            ChangeJournals next(root / "data");
+            next.finish_in(root);
+        }
+        EXPECT_EQ(files(), (Files{{"a", then}})) << state;
+    }
+}
+
+TEST_F(FileTransactionTest, AJournalThatCannotBeReadIsRemovedAndAFolderThatIsAwayWaits) {
+    const fs::path data = root / "data", journal = data / "unfinished-changes/x.json";
+    write_file_atomic(journal, "{\"isWr");
+    EXPECT_TRUE(ChangeJournals(data).unfinished_folders().empty());
+    EXPECT_FALSE(fs::exists(journal));
+
+    const std::string away = R"([{"folder":"%2Fnot%2Fmounted","changes":[]}])";
+    const std::string deleted = R"([{"folder":"profiles%2Fgone","changes":[]}])";
+    for (const auto& [parts, stays] : {std::pair(away, true), std::pair(deleted, false)}) {
+        write_file_atomic(journal, R"({"isWritten":true,"parts":)" + parts + "}");
+        ChangeJournals journals(data);
+        journals.finish_in(journals.unfinished_folders().at(0));
+        EXPECT_EQ(fs::exists(journal), stays) << parts;
     }
 }
 

@@ -57,7 +57,7 @@ TEST_F(JsonStoreTest, WritesOnlyWhatWasChanged) {
 }
 
 TEST_F(JsonStoreTest, ADamagedFileReadsAsEmptyAndIsSetAsideOnlyBeforeAWrite) {
-    const JsonStore<Counts> store(file, clock, log, {.most_bytes = 20});
+    const JsonStore<Counts> store(file, clock, log, {.limits = {.most_bytes = 20}});
     for (const std::string text : {"", "{\"a\":", "{\"\xff\":1}", R"({"whole, but too large":1})"}) {
         for (const bool whole_record : {false, true}) {
             fs::remove_all(dir);

@@ -279,16 +279,41 @@ TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
     EXPECT_EQ(entries.at("resourcepacks/new.zip").projectId, "r");
 }
 
-TEST_F(GameFilesTest, WhatAKilledLauncherHasLeftGoesAway) {
-    put("mods/a-1.jar.torvane-tmp", "a-1"); // it hadn't begun to change anything
-    put("mods/b.jar", "b-1");
-    put("mods/b.jar.torvane-old", "b-0");
-    put("mods/c.jar.torvane-old", "c-1"); // the disk knows no exchange: the new one had yet to take the place
-    put("mods/c.jar.torvane-tmp", "c-2");
-    work({Kind::player}, {});
-    EXPECT_EQ(mods(), (Names{"b.jar", "c.jar"}));
-    EXPECT_EQ(read_file(dir / "mods/b.jar"), jar("b-1"));
-    EXPECT_EQ(read_file(dir / "mods/c.jar"), jar("c-2"));
+TEST_F(GameFilesTest, TheLaunchersOwnRecordsAreNobodysToBringOrTake) {
+    const std::pair<const char*, bool> paths[] = {
+        {"modpack_source.json", true},
+        {"Torvane_Pack.JSON", true},
+        {"torvane_pack.json/x", true},
+        {"modpack_\xc5\xbfource.json. ", true}, // with a long s: some disks take it for "s"
+        {".torvane-pack-first.json", true},
+        {".torvane/replaced-files.json", true},
+        {".TORVANE/x", true},
+        {"mods/a.jar.torvane-tmp", true},
+        {"config/b.torvane-old/x", true},
+        {".torvane/cosmetic-outfits.json", false},
+        {"config/modpack_source.json", false},
+        {"config/torvane.json", false},
+    };
+    for (const auto& [path, is_record] : paths) {
+        EXPECT_EQ(is_a_record(path), is_record) << path;
+        for (const Kind kind : {Kind::modpack, Kind::server, Kind::pack, Kind::pack_at_launch}) {
+            EXPECT_EQ(work({kind}, {arrival(path, "x-1", false)}).fates.front(),
+                      is_record ? Fate::place_taken : Fate::comes);
+            EXPECT_EQ(fs::exists(dir / path), !is_record) << path;
+            fs::remove(dir / path);
+        }
+    }
+    put("modpack_source.json", "x-1");
+    work({Kind::modpack}, {}, {{"modpack_source.json", {}}});
+    EXPECT_TRUE(fs::exists(dir / "modpack_source.json"));
+    work({Kind::undo}, {}, {{"modpack_source.json", digests_of(jar("x-1"))}});
+    EXPECT_FALSE(fs::exists(dir / "modpack_source.json"));
+}
+
+TEST_F(GameFilesTest, WhatAnotherLauncherIsWritingInTheSameFolderIsLeftAlone) {
+    put("mods/a-1.jar.torvane-tmp", "a-1");
+    work({Kind::player}, {arrival("mods/b.jar", "b-1")});
+    EXPECT_EQ(mods(), (Names{"a-1.jar.torvane-tmp", "b.jar"}));
 }
 
 TEST_F(GameFilesTest, APlanThatThePlayerHasOvertakenChangesNothing) {

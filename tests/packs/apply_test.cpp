@@ -1,5 +1,6 @@
 // Applying a pack, all or nothing, and undoing that.
 #include "packs/pack_fixture.h"
+#include "stand_ins/interrupted_change.h"
 
 #include "core/text/text.h"
 
@@ -362,31 +363,28 @@ TEST_F(PackApplyTest, AnApplicationThatWasCutShortIsUndoneFromHalfWay) {
     const std::string backup = apply();
     // What a launcher leaves that is killed between the two profiles.
     put_file(ben_dir / "servers.dat", "mine");
-    put_file(ben_dir / "servers.dat.torvane-tmp", "pack");
     EXPECT_EQ(undo(backup), undone);
     EXPECT_EQ(both(), before);
 }
 
 TEST_F(PackApplyTest, AWorldThatAKilledLauncherHasHalfReplacedIsWholeAtTheNextStart) {
     const fs::path world = anna_dir / "saves/Insel";
-    const auto known = [&](const char* name) {
-        struct stat status {};
-        EXPECT_EQ(stat((world / name).c_str(), &status), 0);
-        return Object{{"inode", std::uint64_t(status.st_ino)},
-                      {"size", std::uint64_t(status.st_size)},
-                      {"modifiedAt", status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec}};
-    };
     put_file(world / "level.dat", "new");
     put_file(world / "r.mca", "old");
     put_file(world / "r.mca.torvane-tmp", "new");
-    const Array changes{Object{{"path", "saves/Insel/r.mca"},
-                               {"before", known("r.mca")},
-                               {"after", known("r.mca.torvane-tmp")},
-                               {"keepAs", ""}}};
     quit();
-    put_file(anna_dir / ".torvane/unfinished-change.json", json::write_compact_json(changes));
+    interrupt_change(data_dir, anna_dir, {"saves/Insel/r.mca"});
     run("get_profiles");
+    EXPECT_TRUE(eventually([&] { return !fs::exists(world / "r.mca.torvane-tmp"); }));
     EXPECT_EQ(contents_below(world), (Files{{"level.dat", "new"}, {"r.mca", "new"}}));
+}
+
+TEST_F(PackApplyTest, AnUndoLeavesNoFolderInTheWayOfTheGamesOptions) {
+    add_data("options.txt/x", "pack", "replace");
+    const std::string backup = apply();
+    EXPECT_TRUE(fs::is_directory(anna_dir / "options.txt"));
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_FALSE(fs::exists(anna_dir / "options.txt"));
 }
 
 TEST_F(PackApplyTest, AVeryLongRecordIsUndoneToo) {

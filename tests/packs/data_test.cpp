@@ -19,14 +19,14 @@ TEST_F(PackDataTest, AProfilesFilesAreStoredAndItsProjectsAreNamed) {
     put_file(anna_dir / "mods/known.jar");
     put_file(anna_dir / "mods/own.jar", "own");
     put_file(anna_dir / "logs/latest.log");
+    put_file(anna_dir / "modpack_source.json", "{}"); // another profile is no copy of the modpack
     put_file(anna_dir / "hs_err_pid1.log");
     put_file(anna_dir / ".torvane/content-index.json",
              R"([{"filename":"known.jar","folder":"mods","source":"modrinth",
         "projectId":"alpha","title":"Alpha","contentType":"mod"}])");
     const Value scan = call("scan_pack_source", {{"profileId", anna}});
-    EXPECT_EQ(each(scan, "path"), (Names{".torvane/content-index.json", "config/torvane-hud/a.json",
-                                         "mods/known.jar", "mods/own.jar"}));
-    EXPECT_EQ(each(scan, "origin"), (Names{"Profil", "Profil", "Katalogprojekt", "Profil"}));
+    EXPECT_EQ(each(scan, "path"), (Names{"config/torvane-hud/a.json", "mods/known.jar", "mods/own.jar"}));
+    EXPECT_EQ(each(scan, "origin"), (Names{"Profil", "Katalogprojekt", "Profil"}));
     EXPECT_EQ(call("scan_pack_source", {{"profileId", "@launcher-outfits"}}), Value(Array{}));
     EXPECT_EQ(call("scan_pack_source"), "Quellordner fehlt");
 

@@ -286,10 +286,18 @@ TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOn
 }
 
 TEST_F(ProfileExportTest, WhatAKilledLauncherHadBegunIsFinishedBeforeItIsCopied) {
-    interrupt_replacement(game, "a-1.jar", "a-2.jar");
-    EXPECT_EQ(exported(ExportOptions()), "mods/a-2.jar|profile.json|");
-    interrupt_replacement(game, "a-2.jar", "a-3.jar");
-    const fs::path copy = game_dir(duplicate_profile(profiles, id, "copy"));
+    interrupt_replacement(data, game, "a-1.jar", "a-2.jar");
+    {
+        ChangeJournals left(data);
+        Profiles next(folders, settings, clock, log, left, games);
+        export_profile_archive(next, id, zip, {});
+        EXPECT_TRUE(ArchiveReader(zip).find("mods/a-2.jar"));
+        EXPECT_FALSE(ArchiveReader(zip).find("mods/a-1.jar"));
+    }
+    interrupt_replacement(data, game, "a-2.jar", "a-3.jar");
+    ChangeJournals left(data);
+    Profiles next(folders, settings, clock, log, left, games);
+    const fs::path copy = game_dir(duplicate_profile(next, id, "copy"));
     EXPECT_FALSE(fs::exists(copy / "mods/a-2.jar"));
     EXPECT_TRUE(fs::exists(copy / "mods/a-3.jar"));
 }

@@ -1,6 +1,7 @@
 // A launcher's data folder with its profiles, for tests that work with them.
 #pragma once
 
+#include "core/files/change_journals.h"
 #include "core/files/files.h"
 #include "profiles/profile_commands.h"
 #include "profiles/running_games.h"
@@ -25,7 +26,8 @@ protected:
     std::string signed_in;
     std::vector<std::string> prepared, forgotten;
     RunningGames games;
-    Profiles profiles{folders, settings, clock, log, games};
+    ChangeJournals journals{data};
+    Profiles profiles{folders, settings, clock, log, journals, games};
     Commands commands;
 
     ProfileTest() {

@@ -159,7 +159,7 @@ TEST_F(BuiltServers, KilledInTheMiddleOfAnInstallationItIsFinishedBeforeTheNextG
     packs.bind(server, mods);
     play();
     ASSERT_EQ(ask("sync").text_at("kind"), "restart");
-    const fs::path journal = dir / ".torvane/unfinished-change.json";
+    const fs::path journals = launcher->data_dir() / "unfinished-changes";
     leave_game(dir);
     // Without a pause: the renames take a few milliseconds in all.
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
@@ -167,12 +167,12 @@ TEST_F(BuiltServers, KilledInTheMiddleOfAnInstallationItIsFinishedBeforeTheNextG
     }
     launcher->process().kill();
     launcher->process().wait();
-    const bool was_midway = fs::exists(journal);
+    const bool was_midway = !files_below(journals).empty();
     std::printf("killed %s\n", was_midway ? "midway" : "after the installation");
 
     start();
     play();
     for (int i = 0; i < 200; ++i)
         EXPECT_EQ(read_file(dir / "mods" / (std::to_string(i) + ".jar")), std::to_string(i));
-    EXPECT_FALSE(fs::exists(journal));
+    EXPECT_EQ(files_below(journals), std::vector<std::string>());
 }

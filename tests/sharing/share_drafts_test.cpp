@@ -237,7 +237,8 @@ TEST_F(ShareDraftsTest, AFileThatChangesMeanwhileIsNotPackedUnderItsOldDigest) {
 }
 
 TEST_F(ShareDraftsTest, WhatAKilledLauncherHadBegunIsFinishedBeforeItIsShared) {
-    interrupt_replacement(game, "a-1.jar", "a-2.jar");
+    quit();
+    interrupt_replacement(data_dir, game, "a-1.jar", "a-2.jar");
     EXPECT_EQ(offered(), (std::vector<std::string>{"mods/a-2.jar mods"}));
 }
 

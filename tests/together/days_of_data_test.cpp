@@ -612,9 +612,7 @@ private:
         std::jthread killer([&](std::stop_token stop) {
             const auto end = std::chrono::steady_clock::now() + (waits_for_change ? pause * 100 : pause);
             const auto is_changing = [&] {
-                return std::ranges::any_of(dirs_, [](const fs::path& dir) {
-                    return fs::exists(dir / ".torvane/unfinished-change.json");
-                });
+                return !files_below(launcher_->data_dir() / "unfinished-changes").empty();
             };
             while (std::chrono::steady_clock::now() < end && !stop.stop_requested()) {
                 if (waits_for_change && is_changing()) break;

@@ -1,6 +1,7 @@
 // A launcher's data folder, the pretended internet, and the parts that fetch games and Java.
 #pragma once
 
+#include "core/files/change_journals.h"
 #include "core/files/files.h"
 #include "profiles/running_games.h"
 #include "stand_ins/error_of.h"
@@ -24,7 +25,8 @@ protected:
     http::Web web{environment, clock, log, folder / "pauses.json"};
     Settings settings{data, environment, clock, log};
     RunningGames games;
-    Profiles profiles{folders, settings, clock, log, games};
+    ChangeJournals journals{data};
+    Profiles profiles{folders, settings, clock, log, journals, games};
     GameDownloads downloads{web};
     VersionList versions{data, clock, web, downloads};
     JavaRuntimes java{data, environment, web, events};

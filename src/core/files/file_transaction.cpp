@@ -1,68 +1,25 @@
 #include "core/files/file_transaction.h"
 
-#include "core/crypto/crypto.h"
-#include "core/files/files.h"
+#include "core/files/change_journals.h"
+#include "core/files/descriptor.h"
 #include "core/files/folders.h"
-#include "core/files/json_store.h"
 #include "core/tasks/tasks.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <map>
 #include <set>
 
 namespace fs = std::filesystem;
 
 namespace {
 
-/// By which a journal knows a file again. A new name changes none of it.
-struct KnownFile {
-    std::uint64_t inode = 0, size = 0; // inode 0: there is none
-    std::int64_t modified_at = 0;
-    bool operator==(const KnownFile&) const = default;
-};
-
-struct JournalEntry {
-    std::string path; // below the journal's folder
-    KnownFile before, after;
-    std::string keepAs;
-};
-
-} // namespace
-
-template <>
-struct json::Describe<KnownFile> {
-    static constexpr Field fields[] = {field<&KnownFile::inode>(), field<&KnownFile::size>(),
-                                       field<&KnownFile::modified_at>("modifiedAt")};
-    static constexpr Info info{"KnownFile", fields};
-};
-
-template <>
-struct json::Describe<JournalEntry> {
-    static constexpr Field fields[] = {field<&JournalEntry::path>(), field<&JournalEntry::before>(),
-                                       field<&JournalEntry::after>(), field<&JournalEntry::keepAs>()};
-    static constexpr Info info{"JournalEntry", fields};
-};
-
-namespace {
-
 using Step = FileChangeFailed::Step;
 
 constexpr std::size_t files_at_once = 8;
-
-/// A name that would be too long for the disk is told by its digest.
-fs::path beside(const fs::path& target, const char* ending) {
-    constexpr std::size_t longest_name = 255;
-    const std::string name = target.filename().native() + ending;
-    if (name.size() <= longest_name) return target.native() + ending;
-    return target.parent_path() / (sha256_hex(target.filename().native()) + ending);
-}
-
-constexpr const char *new_ending = ".torvane-tmp", *old_ending = ".torvane-old";
-
-fs::path new_beside(const fs::path& target) { return beside(target, new_ending); }
-fs::path old_beside(const fs::path& target) { return beside(target, old_ending); }
 
 bool is_removal(const FileChange& change) {
     return std::holds_alternative<FileChange::Removal>(change.content);
@@ -109,14 +66,14 @@ void write_all_beside(const std::vector<FileChange>& changes, bool flush, const 
         as_step(index, Step::make_folder, [&] { create_folders(change.target.parent_path()); });
         as_step(index, Step::write, [&] { write_beside(change, inner); });
     });
-    if (!flush) return;
-    run_parallel(changes.size(), files_at_once, stop, [&](std::size_t index, std::stop_token) {
-        if (is_removal(changes[index])) return;
-        as_step(index, Step::write, [&] {
-            const Descriptor file = open_file(new_beside(changes[index].target), O_RDONLY);
-            if (fdatasync(file.number()) != 0) throw SystemError(errno);
-        });
-    });
+    const auto first = std::ranges::find_if_not(changes, is_removal);
+    if (!flush || first == changes.end()) return;
+    std::vector<fs::path> written;
+    for (const FileChange& change : changes) {
+        if (!is_removal(change)) written.push_back(new_beside(change.target));
+    }
+    const auto index = static_cast<std::size_t>(first - changes.begin());
+    as_step(index, Step::write, [&] { flush_together(written, stop); });
 }
 
 /// How far one change has come.
@@ -125,11 +82,25 @@ struct Progress {
     bool placed = false;
 };
 
-void swap_in(const FileChange& change, std::size_t index, Progress& progress) {
+/// Needs no journal, and nothing can fail after it.
+bool is_one_step(const std::vector<FileChange>& changes) {
+    return changes.size() == 1 && changes.front().keep_as.empty();
+}
+
+void swap_in(const FileChange& change, std::size_t index, Progress& progress, bool is_only_one) {
     const fs::path fresh = new_beside(change.target);
     if (struct stat status{}; lstat(change.target.c_str(), &status) == 0) {
         if (S_ISDIR(status.st_mode)) throw FileChangeFailed(SystemError(EISDIR), index, Step::move_away);
         const bool is_kept = !change.keep_as.empty();
+        if (is_only_one) {
+            as_step(index, Step::write, [&] {
+                if (!is_removal(change))
+                    move_file(fresh, change.target);
+                else if (unlink(change.target.c_str()) != 0)
+                    throw SystemError(errno);
+            });
+            return;
+        }
         // In one step where the disk can, so that the target is never missing.
         if (!is_kept && !is_removal(change) &&
             renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, change.target.c_str(), RENAME_EXCHANGE) == 0) {
@@ -168,7 +139,8 @@ std::optional<std::string> take_back(const std::vector<FileChange>& changes,
 void flush_folders(const std::vector<FileChange>& changes) {
     std::set<fs::path> folders;
     for (const FileChange& change : changes) folders.insert(change.target.parent_path());
-    for (const fs::path& folder : folders) flush_folder(folder);
+    std::erase_if(folders, [](const fs::path& folder) { return !is_folder(folder); });
+    pass_over_errors([&] { flush_together({folders.begin(), folders.end()}); });
 }
 
 /// Of a moved file that had to be copied, the source is still there.
@@ -192,110 +164,69 @@ bool moves_at_once(const FileChange& change, const ChangeOptions& options) {
     return true;
 }
 
-KnownFile look_at(const fs::path& path) {
-    struct stat status {};
-    if (lstat(path.c_str(), &status) != 0) return {};
-    return {status.st_ino, static_cast<std::uint64_t>(status.st_size),
-            status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+/// A file that replaces another is told from it by its size and time, so these differ.
+std::optional<KnownFile> look_at_new(const FileChange& change, const std::optional<KnownFile>& before) {
+    if (is_removal(change)) return std::nullopt;
+    const fs::path fresh = new_beside(change.target);
+    const std::optional<KnownFile> after = look_at(fresh);
+    if (!after || after != before) return after;
+    constexpr std::int64_t second = 1'000'000'000, coarsest = 2; // some disks count every other second
+    const timespec times[] = {{0, UTIME_OMIT},
+                              {after->modifiedAt / second + coarsest, after->modifiedAt % second}};
+    utimensat(AT_FDCWD, fresh.c_str(), times, AT_SYMLINK_NOFOLLOW);
+    return look_at(fresh);
 }
 
-/// Before the content `is_written`, the journal only tells what may have been left beside the targets.
-void write_journal(const ChangeJournal& journal, const std::vector<FileChange>& changes, bool is_written) {
-    constexpr KnownFile unfinished{UINT64_MAX};
-    std::vector<JournalEntry> entries;
-    for (const FileChange& change : changes) {
-        if (!lies_in(change.target, journal.folder)) continue;
-        entries.push_back({change.target.lexically_relative(journal.folder).native(), look_at(change.target),
-                           !is_written          ? unfinished
-                           : is_removal(change) ? KnownFile()
-                                                : look_at(new_beside(change.target)),
-                           change.keep_as.native()});
+void write_note(const ChangeJournals::Note& note, const std::vector<FileChange>& changes,
+                const ChangeOptions& options, bool is_written) {
+    NotedChanges noted{is_written, {}};
+    std::map<fs::path, std::size_t> places;
+    for (std::size_t index = 0; index < changes.size(); ++index) {
+        const fs::path& folder = options.folders.at(index);
+        const auto [place, is_new] = places.try_emplace(folder, noted.parts.size());
+        if (is_new) noted.parts.push_back({note.text_of(folder), {}});
+        const FileChange& change = changes[index];
+        NotedChange& entry = noted.parts[place->second].changes.emplace_back();
+        entry.path = note.text_of(change.target);
+        if (!is_written) continue;
+        entry.before = look_at(change.target);
+        entry.after = look_at_new(change, entry.before);
+        if (!change.keep_as.empty()) entry.keepAs = note.text_of(change.keep_as);
     }
-    write_file_atomic(journal.file, json::write_compact_json(entries));
-}
-
-void remove_journals(const ChangeOptions& options) {
-    for (const ChangeJournal& journal : options.journals) unlink(journal.file.c_str());
+    note.write(noted, is_written && options.flush);
 }
 
 } // namespace
 
 void change_files(const std::vector<FileChange>& changes, std::stop_token stop,
                   const ChangeOptions& options) {
+    if (changes.empty()) return;
     std::vector<Progress> progress(changes.size());
     std::shared_ptr<void> guard;
+    std::optional<ChangeJournals::Note> note;
     try {
         if (changes.size() == 1 && moves_at_once(changes.front(), options)) return;
-        if (changes.size() > 1 && options.flush) {
-            pass_over_errors([&] {
-                for (const ChangeJournal& journal : options.journals) write_journal(journal, changes, false);
-            });
+        if (options.journals != nullptr) {
+            note.emplace(*options.journals);
+            // Without it, something may be left beside the targets: no reason to fail.
+            pass_over_errors([&] { write_note(*note, changes, options, false); });
         }
         write_all_beside(changes, options.flush, stop);
         if (options.guard) guard = options.guard();
-        if (changes.size() > 1) {
-            for (const ChangeJournal& journal : options.journals) write_journal(journal, changes, true);
-        }
+        if (note && !is_one_step(changes)) write_note(*note, changes, options, true);
         for (std::size_t index = 0; index < changes.size(); ++index)
-            swap_in(changes[index], index, progress[index]);
+            swap_in(changes[index], index, progress[index], is_one_step(changes));
     } catch (FileChangeFailed& failure) {
         failure.rollback_error = take_back(changes, progress);
         remove_sources(changes);
-        remove_journals(options);
         throw;
     } catch (...) {
         take_back(changes, progress);
         remove_sources(changes);
-        remove_journals(options);
         throw;
     }
     guard.reset();
     for (const FileChange& change : changes) remove_left_beside(change.target);
     remove_sources(changes);
     if (options.flush) flush_folders(changes);
-    remove_journals(options);
-}
-
-void finish_changes(const ChangeJournal& journal) {
-    const auto entries = read_json_if_whole<std::vector<JournalEntry>>(journal.file);
-    if (!entries) return;
-    std::vector<FileChange> made;
-    for (std::size_t index = 0; index < entries->size(); ++index) {
-        const JournalEntry& entry = (*entries)[index];
-        const fs::path target = journal.folder / entry.path;
-        FileChange change{target, FileChange::Removal{}, entry.keepAs};
-        const bool is_removal = entry.after == KnownFile();
-        if (!is_removal) change.content = FileChange::MoveOf{};
-        Progress progress;
-        // What is kept may have been moved away already.
-        const KnownFile there = look_at(target);
-        const bool is_open = there == entry.before || (there == KnownFile() && !is_removal);
-        if (is_open && (is_removal || look_at(new_beside(target)) == entry.after))
-            swap_in(change, index, progress);
-        made.push_back(std::move(change));
-    }
-    for (const FileChange& change : made) remove_left_beside(change.target);
-    flush_folders(made);
-    unlink(journal.file.c_str());
-}
-
-void remove_left_beside(const fs::path& target) {
-    unlink(new_beside(target).c_str());
-    unlink(old_beside(target).c_str());
-}
-
-void remove_all_left_in(const fs::path& folder) {
-    std::set<fs::path> targets;
-    std::error_code missing;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder, missing)) {
-        const std::string name = entry.path().native();
-        for (const std::string_view ending : {new_ending, old_ending}) {
-            if (name.ends_with(ending)) targets.insert(name.substr(0, name.size() - ending.size()));
-        }
-    }
-    for (const fs::path& target : targets) {
-        if (!path_exists(target, Links::not_followed) && path_exists(old_beside(target), Links::not_followed))
-            rename(new_beside(target).c_str(), target.c_str());
-        remove_left_beside(target);
-    }
 }

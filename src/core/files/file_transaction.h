@@ -2,8 +2,8 @@
 // that a full disk is met while nothing has changed;
 // then come only renames, which are taken back when one fails.
 //
-// A killed launcher leaves each file whole, but some old and some new. With a journal, finish_changes makes
-// the rest of the changes later.
+// A killed launcher leaves each file whole, but some old and some new. With a journal, the rest of the
+// changes is made later (ChangeJournals::finish_in).
 #pragma once
 
 #include "core/error.h"
@@ -16,6 +16,8 @@
 #include <string>
 #include <variant>
 #include <vector>
+
+class ChangeJournals;
 
 struct FileChange {
     struct Removal {};
@@ -49,15 +51,10 @@ public:
     std::optional<std::string> rollback_error;
 };
 
-/// Tells the changes below one folder until all is in place. Until all content is written, they are only
-/// cleared away.
-struct ChangeJournal {
-    std::filesystem::path file, folder;
-};
-
 struct ChangeOptions {
-    /// A single change needs none: it is one rename.
-    std::vector<ChangeJournal> journals = {};
+    const ChangeJournals* journals = nullptr;
+    /// For the journal, by the places of the changes: in which folder's turn each is finished.
+    std::vector<std::filesystem::path> folders = {};
     /// Called when all content is written and nothing has changed. It may throw; what it gives is held until
     /// the changes are made.
     std::function<std::shared_ptr<void>()> guard = {};
@@ -70,13 +67,3 @@ struct ChangeOptions {
 /// Stopped while nothing has changed yet.
 void change_files(const std::vector<FileChange>& changes, std::stop_token stop = {},
                   const ChangeOptions& options = {});
-
-/// Makes those changes of a killed launcher that were still to come, or clears away what it had just begun to
-/// write. What somebody else has changed since stays as it is. Nothing happens without a journal.
-void finish_changes(const ChangeJournal& journal);
-
-/// Removes what a killed `change_files` has left beside this target.
-void remove_left_beside(const std::filesystem::path& target);
-/// The same for all files of a folder in which nobody changes files now. Where a file had been moved away for
-/// its successor, that one takes the place.
-void remove_all_left_in(const std::filesystem::path& folder);

@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <memory>
+#include <set>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -67,19 +68,17 @@ constexpr const char* inner_folder = "folder";
 
 /// Whoever sees a copy may delete the original at once. Some disks tell only now that they are full.
 void flush_all_below(const std::filesystem::path& folder, const std::stop_token& stop) {
-    std::vector<std::string> paths = {"."};
+    std::vector<std::filesystem::path> paths = {folder};
     FolderWalk walk;
     walk.file = [&](const FolderEntry& entry, const std::string& path) {
-        if (!entry.is_link) paths.push_back(path);
+        if (!entry.is_link) paths.push_back(folder / path);
     };
     walk.enter = [&](const FolderEntry& entry, const std::string& path) {
         walk.file(entry, path);
         return !entry.is_link;
     };
     walk_folder(folder, walk, stop);
-    constexpr std::size_t at_once = 32; // the disk serves those who wait together in one go
-    for_each_parallel(paths, at_once, stop,
-                      [&](const std::string& path, std::stop_token) { flush_to_disk(folder / path); });
+    flush_together(paths, stop);
 }
 
 } // namespace
@@ -134,6 +133,24 @@ void flush_folder(const std::filesystem::path& folder) {
 
 void flush_whole_disk(const std::filesystem::path& folder) {
     if (syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).number()) != 0) throw SystemError(errno);
+}
+
+void flush_together(const std::vector<std::filesystem::path>& paths, std::stop_token stop) {
+    constexpr std::size_t few = 48;
+    if (paths.size() <= few) {
+        // The disk serves those who wait together in one go.
+        return for_each_parallel(paths, few, stop, [](const std::filesystem::path& path, std::stop_token) {
+            flush_to_disk(path);
+        });
+    }
+    std::set<dev_t> flushed;
+    for (const std::filesystem::path& path : paths) {
+        struct stat status {};
+        if (stat(path.c_str(), &status) != 0) throw SystemError(errno);
+        if (!flushed.insert(status.st_dev).second) continue;
+        if (stop.stop_requested()) throw Stopped();
+        flush_whole_disk(S_ISDIR(status.st_mode) ? path : path.parent_path());
+    }
 }
 
 void create_folders(const std::filesystem::path& folder) {

@@ -39,6 +39,10 @@ void flush_folder(const std::filesystem::path& folder);
 /// Throws SystemError.
 void flush_whole_disk(const std::filesystem::path& folder);
 
+/// Flushes files and folders: a few of them each alone, more of them with all else on their disks, since a
+/// hard disk takes some ten milliseconds for each. Throws SystemError.
+void flush_together(const std::vector<std::filesystem::path>& paths, std::stop_token stop = {});
+
 /// With all missing parents. Throws SystemError.
 void create_folders(const std::filesystem::path& folder);
 /// With all that it holds; of a link only the link. One that doesn't exist is no error. Throws SystemError.

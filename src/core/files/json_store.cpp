@@ -32,12 +32,10 @@ std::string real_name(const fs::path& path) {
 
 } // namespace
 
-std::optional<std::string> read_json_text(const fs::path& file, std::optional<std::uint64_t> most_bytes) {
-    if (most_bytes) {
-        std::error_code missing;
-        const std::uintmax_t size = fs::file_size(file, missing);
-        if (!missing && size > *most_bytes) throw json::ReadError("file is too large");
-    }
+std::optional<std::string> read_json_text(const fs::path& file, std::uint64_t most_bytes) {
+    std::error_code missing;
+    const std::uintmax_t size = fs::file_size(file, missing);
+    if (!missing && size > most_bytes) throw json::ReadError("file is too large");
     std::optional<std::string> text = read_file_if_present(file);
     if (text && !is_valid_utf8(*text)) throw json::ReadError("stream did not contain valid UTF-8");
     return text;

@@ -14,27 +14,32 @@
 #include <optional>
 #include <string>
 
+/// A record with more than this counts as damaged.
+struct RecordLimits {
+    std::uint64_t most_bytes = UINT64_MAX;
+    json::TextRules rules = {};
+};
+/// For all that lies in a game directory: an archive or a share may have brought it.
+inline constexpr RecordLimits in_game_dir{32 << 20, json::from_a_stranger};
+
 /// The text of a JSON file; nothing when there is no such file. Throws json::ReadError when it is no UTF-8 or
 /// has more than `most_bytes`, SystemError when it can't be read.
-std::optional<std::string> read_json_text(const std::filesystem::path& file,
-                                          std::optional<std::uint64_t> most_bytes = {});
+std::optional<std::string> read_json_text(const std::filesystem::path& file, std::uint64_t most_bytes);
 
 /// Nothing when there is no such file.
 /// Throws json::ReadError when it is damaged, SystemError when it can't be read.
 template <class T>
-std::optional<T> read_json_file(const std::filesystem::path& file,
-                                std::optional<std::uint64_t> most_bytes = {}) {
-    const std::optional<std::string> text = read_json_text(file, most_bytes);
+std::optional<T> read_json_file(const std::filesystem::path& file, const RecordLimits& limits = {}) {
+    const std::optional<std::string> text = read_json_text(file, limits.most_bytes);
     if (!text) return std::nullopt;
-    return json::read_record_text<T>(*text);
+    return json::read_record_text<T>(*text, limits.rules);
 }
 
 /// Nothing when the file is missing or damaged or can't be read.
 template <class T>
-std::optional<T> read_json_if_whole(const std::filesystem::path& file,
-                                    std::optional<std::uint64_t> most_bytes = {}) {
+std::optional<T> read_json_if_whole(const std::filesystem::path& file, const RecordLimits& limits = {}) {
     try {
-        return read_json_file<T>(file, most_bytes);
+        return read_json_file<T>(file, limits);
     } catch (const Error&) {
         return std::nullopt;
     }
@@ -57,8 +62,7 @@ struct StoreOptions {
     std::filesystem::path locked_with = {};
     bool compact = false; // else indented
     Access access = Access::everybody;
-    /// A larger file counts as damaged.
-    std::optional<std::uint64_t> most_bytes = {};
+    RecordLimits limits = {};
 };
 
 template <class T>
@@ -70,9 +74,9 @@ public:
     const std::filesystem::path& file() const { return file_; }
 
     /// As read_json_file. No reader waits for a writer.
-    std::optional<T> read() const { return read_json_file<T>(file_, options_.most_bytes); }
+    std::optional<T> read() const { return read_json_file<T>(file_, options_.limits); }
     /// Empty when the file is missing or damaged or can't be read.
-    T load() const { return read_json_if_whole<T>(file_, options_.most_bytes).value_or(T{}); }
+    T load() const { return read_json_if_whole<T>(file_, options_.limits).value_or(T{}); }
 
     /// Loads, runs `body(T&)` and writes, without another writer in between; answers what is stored now. When
     /// the body throws or changes nothing, the file stays as it is. Throws SystemError when the file is there

@@ -92,7 +92,6 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     const OneAtATime::Turn turns = take_turns_between_games(context, game_dirs, stop);
     const PackLinksLock links = context.store.lock_links(pack_id, stop);
     context.store.find(pack_id); // nobody could undo what a deleted pack has written
-    for (const fs::path& each : game_dirs) ownership::finish_earlier_changes(each, turns);
     std::vector<ProfileApplyPlan> plans = {complete_plan()};
     if (outfits) {
         if (const auto again = plan_outfits_beside(context, pack, game_dir, stop)) plans.push_back(*again);

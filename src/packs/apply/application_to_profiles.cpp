@@ -119,7 +119,6 @@ private:
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");
         }
         for (const Planned& planned : planned_) check_profile(planned);
-        for (const fs::path& game_dir : game_dirs) ownership::finish_earlier_changes(game_dir, turns);
         for (Planned& planned : planned_) plan_data(planned, stop);
         if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
 

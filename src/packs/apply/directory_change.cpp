@@ -60,10 +60,8 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
 
 UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
     std::vector<Arrival> arrivals;
-    for (const auto& [path, hash] : plan_.files) {
-        remove_left_beside(plan_.game / path);
+    for (const auto& [path, hash] : plan_.files)
         arrivals.push_back({wanted(path, hash), FileChange::CopyOf{store_.path_of(hash)}});
-    }
     std::vector<Departure> departures;
     std::vector<fs::path> of_worlds;
     for (const auto& [path, hash] : plan_.owned) {

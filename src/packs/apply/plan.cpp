@@ -19,7 +19,8 @@ ProfileApplyPlan begin_plan(const PackFolder& folder, const fs::path& game_dir, 
     ProfileApplyPlan plan{game_dir, ownership, {}, {}, {}};
     if (!path_exists(ownership, Links::followed)) return plan;
     plan.recorded = plan.owned = folder.reading(ownership, [&] {
-        return json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list));
+        return json::read_record_text<PackFileHashes>(read_file_capped(ownership, largest_list),
+                                                      json::from_a_stranger);
     });
     return plan;
 }

@@ -9,6 +9,8 @@
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 
+#include <unistd.h>
+
 #include <list>
 
 namespace fs = std::filesystem;
@@ -30,7 +32,6 @@ public:
           undo_{ownership::Bringer::Kind::undo, pack.record.id},
           current_(states_of(context, target.game, target.before, stop)) {
         for (const auto& [path, before] : target.before) {
-            remove_left_beside(target.game / path);
             if (before == after(path) && world_of(path).empty()) continue; // the application left it alone
             const TargetState state = state_of(path, stop);
             if (state == before) continue;
@@ -93,6 +94,16 @@ public:
             record.content = FileChange::Bytes{{bytes->begin(), bytes->end()}};
         change_->files.push_back(std::move(record));
         return *change_;
+    }
+
+    /// The application may have made them. One in the place of "options.txt" would stop the next launch.
+    void remove_empty_folders() const {
+        for (const std::string& path : returning_) {
+            if (target_.before.at(path)) continue;
+            for (fs::path folder = fs::path(path).parent_path();
+                 !folder.empty() && rmdir((target_.game / folder).c_str()) == 0;)
+                folder = folder.parent_path();
+        }
     }
 
     const TargetState& replaced_options() const { return replaced_options_; }
@@ -161,7 +172,7 @@ private:
     const Context& context_;
     const UndoTarget& target_;
     const fs::path& backup_;
-    ownership::GameFiles files_; // first of all finishes what a killed launcher had begun
+    ownership::GameFiles files_;
     const ownership::Bringer undo_;
     const TargetStates current_;
     std::set<std::string> returning_; // paths that get their earlier state back
@@ -212,6 +223,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
         changes.push_back(&reversal.plan(stop));
     }
     ownership::carry_out(changes, stop);
+    for (const Reversal& reversal : reversals) reversal.remove_empty_folders();
     backup.mark_as_undone();
 
     Lines changed, displaced, shared;

@@ -190,7 +190,7 @@ std::vector<DataEntry> scan_pack_source(const Context& context, const SourceChoi
     const std::string origin = source.game_version.empty() ? "Eigener Spielordner" : "Profil";
     std::vector<DataEntry> candidates;
     for (const ProfileTreeEntry& file : tree) {
-        if (file.directory || !file.selectable) continue;
+        if (file.directory || !file.selectable || ownership::is_a_record(file.path)) continue;
         DataEntry& entry = candidates.emplace_back(
             entry_from(source, file.path, projects.contains(file.path) ? "Katalogprojekt" : origin));
         entry.category = classify_pack_data_path(file.path);
@@ -216,6 +216,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     for (const std::string& path : paths) {
         if (stop.stop_requested()) throw Stopped();
         check_pack_data_path(path);
+        if (ownership::is_a_record(path)) continue;
         if (const auto project = projects.find(path); project != projects.end()) {
             pack.add(project->second);
             manifest.remove(path);

@@ -40,8 +40,9 @@ Targets client_pack_targets(const Manifest& manifest) {
 }
 
 std::vector<PackFile> left_of_stored_manifest(const std::string& text, const Manifest& manifest) {
-    Manifest stored = with_text("Gespeicherte Pack-Zuordnung ungültig",
-                                [&] { return json::read_record_text<Manifest>(text); });
+    Manifest stored = with_text("Gespeicherte Pack-Zuordnung ungültig", [&] {
+        return json::read_record_text<Manifest>(text, json::from_a_stranger);
+    });
     check_server_pack_manifest(stored, stored.address, stored.port);
     // A server leaves the mods of other packs alone, and a friend's world those of the last visit go.
     if (manifest.filesFromClientPack && stored.clientPackId != manifest.clientPackId) return {};
@@ -57,8 +58,9 @@ std::vector<PackFile> left_of_stored_manifest(const std::string& text, const Man
 
 std::vector<PackFile> left_of_pack_state(const std::string& text, const fs::path& game_dir,
                                          const Manifest& manifest) {
-    const auto state = with_text("Vorhandene Pack-Zuordnung ist ungültig",
-                                 [&] { return json::read_record_text<modpacks::TorvanePackState>(text); });
+    const auto state = with_text("Vorhandene Pack-Zuordnung ist ungültig", [&] {
+        return json::read_record_text<modpacks::TorvanePackState>(text, json::from_a_stranger);
+    });
     if (state.packId != manifest.clientPackId) return {}; // the player's own modpack is nobody's to change
     Targets kept = client_pack_targets(manifest);
     for (const PackFile& file : manifest.files) kept.insert(to_lower_ascii(pack_file_target(file)));

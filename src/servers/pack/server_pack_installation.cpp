@@ -47,7 +47,7 @@ public:
     Installation(const PackSync& sync, const StagingFolder& staging, ownership::GameFiles& files,
                  std::stop_token stop)
         : sync_(sync), staging_(staging), files_(files), stop_(std::move(stop)) {
-        const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file);
+        const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file, in_game_dir);
         if (!stored) return;
         for (const PackFile& file : stored->files) brought_before_.insert(pack_file_target(file));
     }

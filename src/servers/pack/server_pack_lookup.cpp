@@ -38,7 +38,7 @@ std::vector<PackFile> client_pack_mod_files(const ClientPack& pack) {
 std::vector<PackFile> client_pack_file_catalog(const ClientPack& pack) {
     std::vector<PackFile> files = client_pack_mod_files(pack);
     for (const content::TorvaneModpackFile& file : pack.files) {
-        if (!file.required) continue;
+        if (!file.required || modpacks::names_a_record(file)) continue;
         if (!file.fileHash) throw Error("Datei-Prüfsumme fehlt im Homepage-Pack");
         const std::string url = resolve_client_pack_download_url(file.fileUrl);
         files.push_back(

@@ -199,7 +199,7 @@ void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std:
     Candidates candidates;
     for (ownership::Arrival& arrival : arrivals) {
         const auto* fetched = std::get_if<FileChange::MoveOf>(&arrival.content);
-        if (!fetched || arrival.origin || ownership::project_folder(arrival.path).empty()) continue;
+        if (!fetched || arrival.origin || !ownership::is_content(arrival.path)) continue;
         base_.digests.remember(fetched->source, arrival.digests);
         unknown.push_back(&arrival);
         candidates.push_back(

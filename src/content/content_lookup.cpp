@@ -287,14 +287,16 @@ void ContentLookup::record_identified(const fs::path& game_dir, const Candidates
         if (!candidate->origin) continue;
         ProfileContentItem& item = candidate->item;
         item.describe_by(*candidate->origin);
-        if (recorded.contains(ownership::index_key(item.folder, item.filename)) ||
-            !is_unchanged(candidate->path, candidate->file.state))
-            continue;
+        const auto known = recorded.find(ownership::index_key(item.folder, item.filename));
+        const bool is_known = known != recorded.end() && known->second.is_made_for(candidate->file);
+        if (is_known || !is_unchanged(candidate->path, candidate->file.state)) continue;
         if (misfiled == Misfiled::moves)
             relocate_misfiled_content(game_dir, item, candidate->origin->contentType);
         ContentIndexEntry& entry = entries.emplace_back(*candidate->origin);
         entry.folder = item.folder;
         entry.contentType = item.contentType;
+        entry.size = candidate->file.state.size;
+        entry.digest = candidate->file.sha512;
     }
     pass_over_errors([&] { index.record_content_index_entries(entries); });
 }

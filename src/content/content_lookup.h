@@ -4,6 +4,7 @@
 
 #include "content/curseforge.h"
 #include "content/file_checks.h"
+#include "content/index_entries.h"
 #include "content/modrinth.h"
 #include "content/short_patience.h"
 #include "profiles/room.h"
@@ -19,9 +20,6 @@ namespace content {
 class InstalledContent;
 struct ModUpdateInfo;
 struct ProfileContentItem;
-
-/// A platform and what it calls the project: {"modrinth", "AANobbMI"}.
-using ProjectKey = std::pair<std::string, std::string>;
 
 /// The project that an address of Modrinth's files names.
 std::optional<ProjectKey> project_named_in(const std::string& url);

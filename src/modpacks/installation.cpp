@@ -13,18 +13,6 @@ ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWor
     return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
 }
 
-ownership::ContentIndexEntry origin_of(const std::string& path, const content::ProjectKey& project,
-                                       const std::map<content::ProjectKey, std::string>& titles) {
-    ownership::ContentIndexEntry origin;
-    std::tie(origin.source, origin.projectId) = project;
-    if (const auto title = titles.find(project); title != titles.end()) origin.title = title->second;
-    origin.contentType = "mod";
-    for (const content::ContentType& type : content::content_types) {
-        if (path.starts_with(std::string(type.folder) + "/")) origin.contentType = type.name;
-    }
-    return origin;
-}
-
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
                                const std::string& game_version, const ResolvedLoader& loader,
                                std::stop_token stop) {

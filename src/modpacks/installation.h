@@ -46,10 +46,6 @@ inline std::filesystem::path staging_dir(const std::filesystem::path& game_dir) 
     return game_dir / ".torvane";
 }
 
-/// What the content index is told of a file there: its project, and that one's title if it is known.
-ownership::ContentIndexEntry origin_of(const std::string& path, const content::ProjectKey& project,
-                                       const std::map<content::ProjectKey, std::string>& titles);
-
 /// Between a file's name and the reason.
 inline const std::string not_stored = " konnte nicht gespeichert werden: ";
 

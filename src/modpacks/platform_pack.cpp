@@ -192,7 +192,7 @@ void find_origins_on_modrinth(const content::ContentLookup& lookup, std::vector<
     const std::map<content::ProjectKey, std::string> titles = lookup.titles_of(projects, stop);
     for (ListedFile& file : files) {
         if (const auto project = content::project_named_in(file.url))
-            file.origin = origin_of(file.target, *project, titles);
+            file.origin = content::index_entry_for(file.target, *project, titles);
     }
 }
 

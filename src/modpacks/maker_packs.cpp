@@ -42,10 +42,11 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     for (const std::string& path : files) {
         if (path_exists(game.game_dir / path, Links::not_followed)) settled.in_place.push_back({{path}, {}});
     }
+    FoldersElsewhere elsewhere(game.game_dir);
     for (const content::TorvaneModpackFile& file : before.files) {
         const std::string path = safe_relative_path(display_name(file)).value_or("");
         // Without a known content it may be the player's.
-        if (!ownership::project_folder(path).empty() && !files.contains(path) &&
+        if (!ownership::project_folder(path).empty() && !files.contains(path) && !elsewhere.hold(path) &&
             is_known_digest(file.fileHash.value_or("")))
             settled.dropped.push_back({path, ownership::published_digest(file.fileHash.value_or(""))});
     }

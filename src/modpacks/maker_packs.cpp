@@ -153,6 +153,7 @@ void follow_pack(const Context& context, const Profile& profile, const content::
         stored->version = pack.mcVersion;
         stored->loader = resolved.loader;
         stored->loaderVersion = resolved.version;
+        ensure_not_too_large(*stored);
     });
 }
 

@@ -400,6 +400,15 @@ TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
 }
 
+TEST_F(MakerPackTest, NoUpdateFillsTheListOfProfiles) {
+    const Object game{{"loader", "vanilla"}, {"loaderVersion", nullptr}};
+    site.set_modpack("p", {}, {}, game);
+    install();
+    site.set_modpack("p", {}, {}, with(game, {{"version", "2"}, {"mcVersion", std::string(1 << 20, '1')}}));
+    EXPECT_EQ(update(), "Die Angaben des Modpacks sind zu groß.");
+    EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
+}
+
 TEST_F(MakerPackTest, AJarAmongTheFilesFollowsThePackUnlessItIsThePlayers) {
     const auto jar = [](const std::string& version) {
         return zip_of({{"fabric.mod.json", R"({"id":"a"})"}, {"version", version}});

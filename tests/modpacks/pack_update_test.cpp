@@ -353,6 +353,14 @@ TEST_F(PackUpdateTest, ALostSourceIsFoundAmongTheImportedArchivesAsTheImportWrot
     };
     finds_it_again();
 
+    // Nobody waits for a stranger's endless index, whatever profile it is called like.
+    put_file(data_dir / "imports/V1.mrpack",
+             mrpack({listed("mods/a.jar", "a")}, {}, {{"summary", std::string(8 << 20, 'a')}}));
+    fs::remove(dir / "modpack_source.json");
+    internet.forget_requests();
+    EXPECT_EQ(check(), Value());
+    EXPECT_EQ(internet.requests().size(), 0u);
+
     fs::remove(data_dir / "imports/V1.mrpack");
     curseforge.add_project(1001, "Textures", 12);
     publish_curseforge_zip(89, curseforge_zip({}));

@@ -24,11 +24,6 @@ Stored sorted_ignoring_case(IndexEntries entries) {
 
 } // namespace
 
-std::string_view without_disabled(std::string_view filename) {
-    while (filename.ends_with(disabled_ending)) filename.remove_suffix(disabled_ending.size());
-    return filename;
-}
-
 ContentIndex::ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log)
     : store_(game_dir / ".torvane" / "content-index.json", clock, log,
              {.locked_with = game_dir, .limits = in_game_dir}) {}

@@ -43,12 +43,6 @@ bool is_played(const fs::path& world) {
     return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-/// The game would go on saving under the old name.
-void ensure_not_played(const fs::path& world) {
-    if (!is_played(world)) return;
-    throw Error("Die Welt '" + world.filename().native() + "' wird gerade gespielt. Bitte zuerst beenden.");
-}
-
 /// With "/" alone, which also ends the name of a folder.
 std::string entry_path(const ArchiveEntry& entry) {
     std::string path = replace_all(entry.name, "\\", "/");
@@ -111,6 +105,11 @@ void replace_by_copy(const fs::path& world, const fs::path& saves, const std::st
 }
 
 } // namespace
+
+void ensure_not_played(const fs::path& world) {
+    if (!is_played(world)) return;
+    throw Error("Die Welt '" + world.filename().native() + "' wird gerade gespielt. Bitte zuerst beenden.");
+}
 
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
                                     std::stop_token stop) {

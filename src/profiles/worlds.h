@@ -22,6 +22,10 @@ struct json::Describe<WorldEntry> {
     static constexpr Info info{"WorldEntry", fields};
 };
 
+/// Throws when a game has this world open, also one that another launcher has started: it goes on saving
+/// under the world's old name, and into the midst of a copy.
+void ensure_not_played(const std::filesystem::path& world);
+
 /// The last played one first.
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
                                     std::stop_token stop = {});

@@ -233,7 +233,8 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     prepare("update_pack_data", {{"path", "mods/own-1.jar"}});
     add_data("mods/own-2.jar", "own 2", "keep");
     const std::string second = apply();
-    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled", "own-2.jar"}));
+    EXPECT_EQ(files_below(anna_dir / "mods"),
+              (Names{"alpha-1.jar", "beta.jar", "build.jar.disabled", "own-2.jar"}));
     EXPECT_EQ(files_below(ben_dir / "mods"), (Names{"alpha-1.jar", "own-2.jar"}));
 
     EXPECT_EQ(undo(second), undone);

@@ -442,3 +442,21 @@ TEST_F(Strangers, SpeakForNothingButTheirOwnProfile) {
     expect_nothing_outside("all");
     play(home);
 }
+
+/// A server gives back what an earlier one had replaced, as the profile's records tell it.
+TEST_F(Strangers, HaveNothingComeBackToWhereItNeverLay) {
+    const std::string journal_of_the_launcher = "../../../unfinished-changes/a.json";
+    const Object replaced{
+        {"path", journal_of_the_launcher}, {"by", "mods/old.jar"}, {"sha1", ""},
+        {"sha256", sha256_hex(players)},   {"sha512", ""},         {"playersGame", "1.20.4 vanilla"}};
+    const std::string id = by_archive({
+        {"unfinished-changes/a.json", players}, // where that path leads from the backup
+        {".torvane/server-sync-a/backup/x", "x"},
+        {"mods/old.jar", players},
+        {".torvane/server-pack.json", json::write_compact_json(servers_pack({"mods/old.jar"}))},
+        {".torvane/replaced-files.json", json::write_compact_json(Array{replaced})},
+    });
+    by_server_and_world({}, id);
+    EXPECT_FALSE(fs::exists(game_dir(id) / "mods/old.jar")) << "else nothing would come back";
+    EXPECT_EQ(files_below(data_dir / "unfinished-changes"), Names());
+}

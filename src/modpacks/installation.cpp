@@ -13,6 +13,11 @@ ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWor
     return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
 }
 
+void ensure_not_too_large(const Profile& profile) {
+    if (json::write_compact_json(profile).size() > longest_profile_of_a_stranger)
+        throw Error("Die Angaben des Modpacks sind zu groß.");
+}
+
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
                                const std::string& game_version, const ResolvedLoader& loader,
                                std::stop_token stop) {
@@ -21,8 +26,7 @@ Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, con
         return profiles.take_turn(*job.begun_profile, stop);
 
     Profile profile = profiles.new_profile_record(name, game_version, loader.loader, loader.version);
-    if (json::write_compact_json(profile).size() > longest_profile_of_a_stranger)
-        throw Error("Die Angaben des Modpacks sind zu groß.");
+    ensure_not_too_large(profile);
     std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
     // Before anybody sees the profile, so that a launch of it waits for its files.
     OneAtATime::Turn turn = profiles.take_turns({game_dir}, stop);

@@ -58,6 +58,9 @@ struct QueuedJob {
     std::function<void(const std::string& profile_id)> note_profile = {};
 };
 
+/// Throws when the profile has got more from its pack than the list of profiles is to hold.
+void ensure_not_too_large(const Profile& profile);
+
 /// A new profile and its turn; for an interrupted job, the profile that it has begun, if that is still there.
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
                                const std::string& game_version, const ResolvedLoader& loader,

@@ -22,6 +22,7 @@ int main(int count, char** arguments) {
         {"game start", measure_game_start},
         {"sharing", measure_sharing},
         {"server status", measure_server_status},
+        {"heavy player", measure_heavy_player},
     };
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
     for (const std::string_view name : wanted) {

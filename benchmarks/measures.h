@@ -39,3 +39,4 @@ void measure_downloads();
 void measure_first_installation();
 void measure_game_start();
 void measure_server_status();
+void measure_heavy_player();

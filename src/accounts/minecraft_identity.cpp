@@ -54,9 +54,11 @@ std::string MinecraftIdentity::ask(const std::string& uuid, const std::string& a
     http::Request request;
     request.url = MicrosoftServices::get().minecraft + "/minecraft/profile";
     request.headers = {{"Authorization", "Bearer " + access_token}};
+    // Whatever else fails at this host says nothing of this session, nor does another account's.
+    const http::Client client{.counted_as = "session-" + sha256_hex(access_token) + ":"};
     const std::string_view not_checked = "Microsoft-Sitzung konnte nicht geprüft werden: ";
     http::Response response =
-        with_prefix(not_checked, [&] { return web_.send_guarded_request({}, request, stop); });
+        with_prefix(not_checked, [&] { return web_.send_guarded_request(client, request, stop); });
     if (response.status() == 401 || response.status() == 403)
         return "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.";
     with_prefix(not_checked, [&] { response.fail_on_error_status(); });

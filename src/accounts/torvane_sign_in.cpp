@@ -177,7 +177,7 @@ std::shared_ptr<TorvaneSignIn::TorvaneLoginSession> TorvaneSignIn::take_session(
 }
 
 TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::uint64_t began_under,
-                                            std::stop_token stop) {
+                                            std::stop_token stop, const std::function<void()>& replaced) {
     const std::shared_ptr<TorvaneLoginSession> session = take_session(session_id);
     const std::string code = wait_for_code(*session, stop);
     const TokenResponse tokens = exchange_nerrit_token(web_, environment_,
@@ -208,6 +208,7 @@ TorvaneAccount TorvaneSignIn::await_account(const std::string& session_id, std::
         });
     });
     if (!stored) throw Error(sign_in_overtaken);
+    replaced();
     if (failure) std::rethrow_exception(failure);
     return *account;
 }

@@ -11,6 +11,7 @@
 #include "core/http/web.h"
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <stop_token>
@@ -44,9 +45,11 @@ public:
 
     /// Waits until the user has signed in. The vault has his account and the session's refresh token then,
     /// and the ledger his consent. Stores nothing and throws `sign_in_overtaken` when `generation.maker` has
-    /// moved since `began_under`.
-    TorvaneAccount await_account(const std::string& session_id, std::uint64_t began_under,
-                                 std::stop_token stop);
+    /// moved since `began_under`. `replaced` is called as soon as the vault has the new session, also when
+    /// the sign-in fails then.
+    TorvaneAccount await_account(
+        const std::string& session_id, std::uint64_t began_under, std::stop_token stop,
+        const std::function<void()>& replaced = [] {});
 
     static constexpr const char* sign_in_overtaken = "Anmeldung wurde abgebrochen oder geändert.";
 

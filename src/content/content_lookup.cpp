@@ -190,7 +190,7 @@ void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std:
     std::vector<std::pair<fs::path, fs::path>> files; // their paths, and where they lie until they come there
     for (ownership::Arrival& arrival : arrivals) {
         const auto* fetched = std::get_if<FileChange::MoveOf>(&arrival.content);
-        if (!fetched || arrival.origin || ownership::project_folder(arrival.path).empty()) continue;
+        if (!fetched || arrival.origin || !ownership::is_content(arrival.path)) continue;
         base_.digests.remember(fetched->source, arrival.digests);
         unknown.push_back(&arrival);
         files.emplace_back(arrival.path, fetched->source);

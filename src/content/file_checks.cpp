@@ -98,18 +98,6 @@ bool is_jar_or_zip(const fs::path& name) {
     return extension == ".jar" || extension == ".zip";
 }
 
-bool opens_as_zip(const fs::path& file, ZipDirectory::BehindAnother behind_another) {
-    const Descriptor opened = open_for_reading(file);
-    try {
-        ZipDirectory(opened.number(), behind_another); // looks at every entry
-        return true;
-    } catch (const SystemError&) {
-        throw;
-    } catch (const Error&) {
-        return false;
-    }
-}
-
 void check_content(const fs::path& file, const fs::path& name) {
     const fs::path plain_name = without_disabled(name.native());
     const std::string extension = to_lower_ascii(plain_name.extension().native());

@@ -19,11 +19,6 @@ bool file_matches_checksum(FileDigests& digests, const std::filesystem::path& fi
                            const std::optional<std::string>& expected, std::stop_token stop);
 
 bool is_jar_or_zip(const std::filesystem::path& name);
-/// Whether the whole directory of a ZIP archive can be read; no entry is unpacked. Throws SystemError when
-/// the file can't be read at all, which proves nothing.
-bool opens_as_zip(const std::filesystem::path& file,
-                  ZipDirectory::BehindAnother behind_another = ZipDirectory::BehindAnother::refused);
-
 /// A host has sent something else than the file, and called that a success.
 class WrongContent : public http::Failure {
 public:

@@ -88,7 +88,9 @@ std::vector<ProfileContentItem> InstalledContent::list_installed_content() const
                 item_for(type, file.name, file.is_link ? size_or_0(folder / file.name) : file.size);
             item.required = type.name == "mod" && required.contains(file.name);
             const auto entry = entries.find(ownership::index_key(item.folder, item.filename));
-            if (entry != entries.end()) item.describe_by(entry->second);
+            // The player may have given the name to another file.
+            if (entry != entries.end() && (entry->second.size == 0 || entry->second.size == item.size))
+                item.describe_by(entry->second);
             items.push_back(std::move(item));
         }
     }

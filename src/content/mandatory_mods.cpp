@@ -59,6 +59,11 @@ public:
     /// Those that are there.
     Required load() const {
         Required required{{}, notes_.load()};
+        std::erase_if(required.notes.offered, [&](const std::string& name) {
+            const std::string path = "mods/" + name;
+            return !path_exists(installed_.game_dir / path, Links::followed) &&
+                   !path_exists(installed_.game_dir / ownership::switched_off(path), Links::followed);
+        });
         Owners noted = owners_.load();
         for (const std::string& name : names_.load()) {
             const std::optional<std::string> filename = last_path_part(name);
@@ -74,7 +79,8 @@ public:
         for (const auto& [filename, owner] : required.owners) names.push_back(filename);
         RequiredFilesNotes notes = required.notes;
         std::erase_if(notes.laidThere, [&](const std::string& name) { return !required.has(name); });
-        if (names.empty()) notes = {"", "", {}, std::move(notes.offered)};
+        std::erase_if(notes.offered, [&](const std::string& name) { return required.has(name); });
+        if (names.empty() && notes.offered.empty()) notes = {};
         add(change, notes_, notes);
         add(change, owners_, required.owners);
         add(change, names_, names);
@@ -310,6 +316,11 @@ private:
             return change.fates.front();
         }
         Required next = now_;
+        // What the player had before the maker demanded it is his in its next version, too.
+        for (const FileChange& file : change.files) {
+            if (std::holds_alternative<FileChange::Removal>(file.content))
+                std::ranges::replace(next.notes.laidThere, file.target.filename().native(), mod.filename);
+        }
         if (mod.required)
             next.add(mod);
         else if (std::ranges::count(next.notes.offered, mod.filename) == 0)
@@ -327,10 +338,9 @@ private:
         Required after{{}, now_.notes};
         after.notes.version = game_.game_version;
         after.notes.loader = game_.loader;
-        std::erase_if(after.notes.laidThere, [&](const std::string& name) { return came_.contains(name); });
         for (const MandatoryMod* mod : run_.placed) {
             if (!mod->required) continue;
-            if (!before_.has(mod->filename) && !came_.contains(mod->filename)) {
+            if (!before_.has(mod->filename) && !came_.contains(mod->filename) && !is_offered(mod->filename)) {
                 if (files.belongs_to_another({Kind::mandatory}, "mods/" + mod->filename)) continue;
                 after.notes.laidThere.push_back(mod->filename);
             }
@@ -347,15 +357,30 @@ private:
         // A list that demands nothing is more likely a fault of the service than the end of all mandatory
         // mods, unless those that are there are for another game.
         const RequiredFilesNotes& noted = before_.notes;
+        const bool is_same_game = noted.version.empty() || GameFilter{noted.version, noted.loader} == game_;
         if (after.owners.empty() && !run_.another_stands &&
-            std::ranges::none_of(mods_, &MandatoryMod::has_no_version) &&
-            (noted.version.empty() || GameFilter{noted.version, noted.loader} == game_)) {
-            after.owners = before_.owners;
+            std::ranges::none_of(mods_, &MandatoryMod::has_no_version) && is_same_game) {
+            // They are no longer demanded, though: the player may switch them off. What was his is his again.
+            for (const auto& [filename, owner] : before_.owners) {
+                if (std::ranges::count(noted.laidThere, filename) == 0)
+                    after.notes.offered.push_back(filename);
+            }
             departures.clear();
         }
+        // What was offered for another game wouldn't start.
+        std::erase_if(after.notes.offered, [&](const std::string& filename) {
+            if (is_same_game || std::ranges::count(run_.placed, filename, &MandatoryMod::filename) > 0)
+                return false;
+            departures.push_back({"mods/" + filename, {}});
+            return true;
+        });
         ownership::Change change = files.plan({Kind::mandatory}, {}, departures, stop_);
         record_.add_to(change, after);
         ownership::carry_out({&change}, stop_);
+    }
+
+    bool is_offered(const std::string& filename) const {
+        return std::ranges::count(before_.notes.offered, filename) > 0;
     }
 
     const MandatoryMods& room_;

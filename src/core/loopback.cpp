@@ -127,10 +127,9 @@ void LoopbackServer::wait_and_hear(Time until) {
         until = std::min(until, client.done);
     }
     const std::size_t heard = clients_.size();
-    const auto has_room = [&] { return rules_.turns_away || clients_.size() < rules_.most_connections; };
     if (steady_clock::now() < accepts_from_) {
         until = std::min(until, accepts_from_);
-    } else if (has_room()) {
+    } else {
         for (const Descriptor& listener : listeners_) watched.push_back({listener.number(), POLLIN, 0});
     }
     watched.push_back({wake_.number(), POLLIN, 0});
@@ -140,7 +139,7 @@ void LoopbackServer::wait_and_hear(Time until) {
         if (watched[i].revents == 0) continue;
         if (i < heard)
             hear(clients_[i]);
-        else if (has_room())
+        else
             accept_from(listeners_[i - heard]);
     }
     eventfd_t ignored;
@@ -161,13 +160,26 @@ void LoopbackServer::accept_from(const Descriptor& listener) {
         }
         return;
     }
-    if (!is_loopback(peer) || (rules_.turns_away && *open_connections_ >= rules_.most_connections)) return;
+    if (!is_loopback(peer) || !make_room()) return;
 
     Client client;
     client.request.socket_ = {new Descriptor(std::move(socket)), {open_connections_}};
     ++*open_connections_;
     client.done = client.limit = steady_clock::now() + rules_.time_for_request;
     clients_.push_back(std::move(client));
+}
+
+/// False when all places are taken by clients that wait for their answer.
+bool LoopbackServer::make_room() {
+    const std::size_t taken = rules_.turns_away ? open_connections_->load() : clients_.size();
+    if (taken < rules_.most_connections) return true;
+    const auto oldest = std::ranges::find_if(clients_, [&](Client& client) {
+        if (client.request.kind != LoopbackRequest::Kind::whole) hear(client); // it may just have asked
+        return client.request.kind != LoopbackRequest::Kind::whole;
+    });
+    if (oldest == clients_.end()) return !rules_.turns_away;
+    clients_.erase(oldest);
+    return true;
 }
 
 void LoopbackServer::hear(Client& client) const {

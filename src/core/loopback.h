@@ -1,7 +1,6 @@
 // A small server for the other programs of this machine: a browser that comes back from a sign-in or asks for
 // an image, the running game. Each connection brings one request and gets one answer. Any program may
-// connect, so memory and time are bounded,
-// and a client that says nothing holds up nobody while there is room.
+// connect, so memory and time are bounded, and clients that say nothing hold up nobody.
 //
 //     LoopbackServer server(std::span(&listener, 1), {});
 //     while (std::optional<LoopbackRequest> request = server.next_request(stop)) request->answer(...);
@@ -28,11 +27,12 @@ std::uint16_t port_of(const Descriptor& listener);
 /// As they stand, the rules suit a browser: a request is the head of an HTTP request.
 struct LoopbackRules {
     std::string_view end_of_request = "\r\n\r\n";
-    std::size_t longest_request = 8192;
+    /// A browser sends the cookies of all that ever ran on 127.0.0.1, whatever the port.
+    std::size_t longest_request = 32 << 10;
     std::chrono::milliseconds time_for_request = std::chrono::seconds(2);
+    /// One more takes the place of the oldest whose request isn't complete.
     std::size_t most_connections = 8;
-    /// One connection too many is closed at once, and those that still wait for their answer count too.
-    /// Otherwise it waits until another has sent its request.
+    /// Those that still wait for their answer count, too. When all do, one more is closed at once.
     bool turns_away = false;
 };
 
@@ -85,12 +85,13 @@ private:
 
     void wait_and_hear(Time until);
     void accept_from(const Descriptor& listener);
+    bool make_room();
     void hear(Client& client) const;
 
     std::span<const Descriptor> listeners_;
     const LoopbackRules rules_;
     const Descriptor wake_; // made once, so that waiting needs no new descriptor
     const std::shared_ptr<std::atomic<std::size_t>> open_connections_;
-    std::vector<Client> clients_; // those that haven't finished their request
+    std::vector<Client> clients_; // those that haven't finished their request, the oldest first
     Time accepts_from_;
 };

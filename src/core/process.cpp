@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <iostream>
 #include <limits>
 #include <mutex>
 
@@ -40,11 +41,18 @@ public:
         posix_spawnattr_destroy(&attributes_);
     }
 
+    /// Puts a file that we have open, or none, in the place of a standard stream.
+    void give(int number, int file) {
+        require(file < 0 ? posix_spawn_file_actions_addclose(&actions_, number)
+                         : posix_spawn_file_actions_adddup2(&actions_, file, number));
+    }
+
     /// Sets up a standard stream; gives our end when it is a pipe.
-    Descriptor connect(int number, Process::Stream stream, int standard_error = STDERR_FILENO) {
+    Descriptor connect(int number, Process::Stream stream) {
         const bool is_input = number == STDIN_FILENO;
-        if (stream == Process::Stream::standard_error && !is_input) {
-            require(posix_spawn_file_actions_adddup2(&actions_, standard_error, number));
+        if (stream == Process::Stream::standard_error || stream == Process::Stream::output) {
+            // The output comes before the errors, so that it is in its place by now.
+            give(number, stream == Process::Stream::output ? STDOUT_FILENO : STDERR_FILENO);
             return {};
         }
         if (stream != Process::Stream::pipe) {
@@ -55,7 +63,7 @@ public:
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) throw SystemError(errno);
         Descriptor ours(ends[is_input ? 1 : 0]), theirs(ends[is_input ? 0 : 1]);
-        require(posix_spawn_file_actions_adddup2(&actions_, theirs.number(), number));
+        give(number, theirs.number());
         theirs_.push_back(std::move(theirs));
         return ours;
     }
@@ -84,6 +92,25 @@ private:
     posix_spawnattr_t attributes_;
     std::vector<Descriptor> theirs_; // closed here once the program has them
 };
+
+/// Starts the program that reads on where we stop; src/output_reader tells how. We read as long as the result
+/// is open.
+Descriptor start_output_reader(const Descriptor& output, const Descriptor& errors) {
+    Preparation preparation;
+    Descriptor reading = preparation.connect(STDIN_FILENO, Process::Stream::pipe);
+    preparation.give(STDOUT_FILENO, output.number());
+    preparation.give(STDERR_FILENO, errors.number());
+    // It lies beside our own program.
+    std::string program =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("torvane-output-reader");
+    char* const arguments[] = {program.data(), nullptr};
+    char* const no_variables[] = {nullptr};
+    // It goes on as another process, of which we needn't know.
+    const pid_t first = preparation.start(program, "/", arguments, no_variables);
+    while (waitpid(first, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return reading;
+}
 
 /// Where the program lies by the PATH that it will have.
 std::string find_program(const Process::Options& options) {
@@ -182,6 +209,7 @@ struct Process::State {
     bool is_child = true; // else it was found again
     Descriptor ended;     // readable when the program has ended
     Descriptor input, output, errors;
+    Descriptor reading; // of start_output_reader
 
     ~State() {
         if (pid != 0 && is_child && waitpid(pid, nullptr, WNOHANG) == 0) left_running.add(pid);
@@ -199,8 +227,8 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
     for (const auto& [name, value] : options.variables) variables.push_back(name + "=" + value);
     Preparation preparation;
     state_->input = preparation.connect(STDIN_FILENO, options.input);
-    state_->output = preparation.connect(STDOUT_FILENO, options.output, options.standard_error);
-    state_->errors = preparation.connect(STDERR_FILENO, options.errors, options.standard_error);
+    state_->output = preparation.connect(STDOUT_FILENO, options.output);
+    state_->errors = preparation.connect(STDERR_FILENO, options.errors);
     pid_ = state_->pid = preparation.start(find_program(options), options.folder,
                                            pointers_to(arguments).data(), pointers_to(variables).data());
     state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
@@ -208,6 +236,12 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
         const int error = errno;
         ::kill(-pid_, SIGKILL);
         throw SystemError(error);
+    }
+    if (!options.is_read_on) return;
+    try {
+        state_->reading = start_output_reader(state_->output, state_->errors);
+    } catch (const std::exception& error) { // the program runs, and is worth more
+        std::cerr << "torvane-output-reader: " + std::string(error.what()) + "\n";
     }
 }
 
@@ -245,6 +279,8 @@ std::size_t Process::read_errors(char* into, std::size_t size, std::stop_token s
     return read_pipe(state_->errors, into, size, std::move(stop));
 }
 
+void Process::stop_reading() { state_->reading.close(); }
+
 bool Process::write_input(std::string_view text) {
     try {
         write_all(state_->input.number(), text);
@@ -265,6 +301,40 @@ std::optional<Process::Exit> Process::wait(std::stop_token stop,
     if (waitid(P_PID, static_cast<id_t>(pid_), &status, WEXITED | WNOWAIT) != 0) throw SystemError(errno);
     if (status.si_code == CLD_EXITED) return Exit{status.si_status, 0};
     return Exit{128 + status.si_status, status.si_status};
+}
+
+std::optional<Process::Exit> Process::wait_and_read(const Taker& output, const Taker& errors,
+                                                    std::stop_token stop,
+                                                    std::optional<std::chrono::milliseconds> limit) {
+    pollfd watched[] = {{state_->ended.number(), POLLIN, 0},
+                        {state_->output.number(), POLLIN, 0},
+                        {state_->errors.number(), POLLIN, 0}};
+    const std::span outputs = std::span(watched).subspan(1);
+    const auto take = [](pollfd& pipe, const Taker& taker) {
+        if (pipe.revents == 0) return;
+        char piece[65536]; // all that a pipe holds
+        const std::size_t count = read_some(pipe.fd, piece, sizeof piece);
+        if (count == 0)
+            pipe.fd = -1; // at its end, and no longer watched
+        else
+            taker({piece, count});
+    };
+    const auto take_both = [&] {
+        take(outputs[0], output);
+        take(outputs[1], errors);
+    };
+
+    using std::chrono::steady_clock;
+    const steady_clock::time_point start = steady_clock::now();
+    while (watched[0].revents == 0) {
+        const auto passed = std::chrono::floor<std::chrono::milliseconds>(steady_clock::now() - start);
+        if (!wait_readable(watched, stop, limit ? std::optional(*limit - passed) : std::nullopt))
+            return std::nullopt;
+        take_both();
+    }
+    // What it wrote last.
+    if (wait_readable(outputs, {}, 0ms)) take_both();
+    return wait();
 }
 
 void Process::terminate() { state_->signal_group(SIGTERM); }
@@ -292,36 +362,22 @@ FinishedProcess run_process(Process::Options options, std::chrono::milliseconds 
     options.output = options.errors = Process::Stream::pipe;
     Process process(options);
     FinishedProcess finished;
-
-    pollfd watched[] = {{process.state_->ended.number(), POLLIN, 0},
-                        {process.state_->output.number(), POLLIN, 0},
-                        {process.state_->errors.number(), POLLIN, 0}};
-    const std::span outputs = std::span(watched).subspan(1);
-    auto take = [limit](pollfd& pipe, std::string& into) {
-        if (pipe.revents == 0) return;
-        char piece[65536]; // all that a pipe holds
-        const std::size_t count = read_some(pipe.fd, piece, sizeof piece);
-        into.append(piece, std::min(count, limit - into.size()));
-        if (count == 0) pipe.fd = -1; // at its end, and no longer watched
+    const auto append_to = [limit](std::string& text) {
+        return [&text, limit](std::string_view piece) { text += piece.substr(0, limit - text.size()); };
     };
-    auto take_both = [&] {
-        take(outputs[0], finished.output);
-        take(outputs[1], finished.errors);
-    };
-
-    using std::chrono::steady_clock;
-    const steady_clock::time_point end = steady_clock::now() + time;
-    auto left = [end] { return std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now()); };
+    const Process::Taker output = append_to(finished.output), errors = append_to(finished.errors);
+    std::optional<Process::Exit> exit;
     try {
-        while (watched[0].revents == 0 && wait_readable(watched, stop, left())) take_both();
+        exit = process.wait_and_read(output, errors, stop, time);
     } catch (const Stopped&) {
         process.kill();
         throw;
     }
-    finished.timed_out = watched[0].revents == 0;
-    process.kill();
-    finished.exit = *process.wait();
-    // What it wrote last. The pipes' end isn't awaited: programs left in the background have them too.
-    if (wait_readable(outputs, {}, 0ms)) take_both();
+    finished.timed_out = !exit;
+    if (!exit) {
+        process.kill();
+        exit = process.wait_and_read(output, errors);
+    }
+    finished.exit = *exit;
     return finished;
 }

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -12,14 +13,13 @@
 #include <string_view>
 #include <vector>
 
-struct FinishedProcess;
-
 class Process {
 public:
     enum class Stream {
-        nothing,       // input: empty; output: thrown away
-        pipe,          // written or read by the methods below
-        standard_error // output only: our own standard error
+        nothing,        // input: empty; output: thrown away
+        pipe,           // written or read by the methods below
+        standard_error, // outputs only: our own standard error
+        output          // errors only: where the output goes
     };
     struct Options {
         std::vector<std::string> arguments; // the program first, looked for on PATH when it has no slash
@@ -28,7 +28,9 @@ public:
         Stream input = Stream::nothing;
         Stream output = Stream::nothing;
         Stream errors = Stream::standard_error;
-        int standard_error = 2; // or another open file that takes the place of ours
+        /// Whether somebody reads the output's pipes on when we no longer do, however we end. Else what the
+        /// program prints then would end it.
+        bool is_read_on = false;
     };
     struct Exit {
         int code = 0;   // 128 + signal when a signal ended it
@@ -53,6 +55,8 @@ public:
     /// Reads what has come on a pipe, at least one byte; 0 at its end. Throws Stopped.
     std::size_t read_output(char* into, std::size_t size, std::stop_token stop = {});
     std::size_t read_errors(char* into, std::size_t size, std::stop_token stop = {});
+    /// With `is_read_on`, what comes from now on is thrown away. The end of this object does the same.
+    void stop_reading();
     /// Writes to the input; false when the program no longer reads. SIGPIPE must be ignored, as main does.
     bool write_input(std::string_view text);
     void close_input();
@@ -60,6 +64,12 @@ public:
     /// Waits for the end. Nothing when the time was over first; throws Stopped.
     /// Any number of threads may wait.
     std::optional<Exit> wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
+
+    /// The same, and what comes on the pipes meanwhile is handed on. Their own end isn't awaited: programs
+    /// that were left in the background have them, too.
+    using Taker = std::function<void(std::string_view piece)>;
+    std::optional<Exit> wait_and_read(const Taker& output, const Taker& errors, std::stop_token stop = {},
+                                      std::optional<std::chrono::milliseconds> limit = {});
 
     /// Asks the whole group to end (SIGTERM), or ends it (SIGKILL). Does nothing when the program has ended,
     /// whose number stays its own as long as this object lives.
@@ -74,8 +84,6 @@ public:
 
 private:
     Process() = default;
-    friend FinishedProcess run_process(Options options, std::chrono::milliseconds time, std::stop_token stop,
-                                       std::size_t limit);
     struct State;
     int pid_ = 0;
     std::unique_ptr<State> state_;

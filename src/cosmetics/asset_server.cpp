@@ -32,8 +32,7 @@ std::string answer_for(const BuiltinCosmetic* cosmetic) {
 }
 
 void run_cosmetics_asset_server(const Descriptor& listener, std::stop_token stop) {
-    // A browser sends the cookies of all that ever ran on 127.0.0.1, whatever the port.
-    LoopbackServer server(std::span(&listener, 1), {.longest_request = 32 << 10, .most_connections = 64});
+    LoopbackServer server(std::span(&listener, 1), {.most_connections = 64});
     while (std::optional<LoopbackRequest> request = server.next_request(stop))
         request->answer(answer_for(asked_for(*request)));
 }

@@ -82,7 +82,7 @@ void upload_skin(http::Web& web, const std::string& access_token, std::string_vi
         MicrosoftServices::get().minecraft + "/minecraft/profile/skins",
         {{"variant", is_slim ? "slim" : "classic"}, {"file", image, "skin.png", "image/png"}});
     request.headers.emplace_back("Authorization", "Bearer " + access_token);
-    // The sign-in and the check before a launch ask the same host: a refused skin mustn't pause them.
+    // The sign-in asks the same host: a refused skin mustn't pause it.
     const http::Client client{.time_limit = 20s, .user_agent = "TorvaneLauncher/1.0", .counted_as = "skins:"};
     http::Response response =
         with_prefix("Netzwerkfehler: ", [&] { return web.send_guarded_request(client, request, stop); });

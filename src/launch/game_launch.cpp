@@ -3,7 +3,6 @@
 #include "core/text/text.h"
 #include "launch/command_line.h"
 #include "launch/game_dir_files.h"
-#include "launch/hooks.h"
 #include "platform/utf8_locale.h"
 
 namespace {
@@ -14,15 +13,15 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 
 GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
                        const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-                       const Vault& vault, GameWatch& watch, Events& events, const Clock& clock,
+                       const Vault& vault, Hooks& hooks, GameWatch& watch, Events& events, const Clock& clock,
                        const Environment& environment)
     : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
-      tokens_(tokens), vault_(vault), watch_(watch), events_(events), clock_(clock),
+      tokens_(tokens), vault_(vault), hooks_(hooks), watch_(watch), events_(events), clock_(clock),
       environment_(environment) {}
 
 LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
     // Without the turn: other work on the profile needn't wait for a hook that takes its time.
-    watch_.wait_for_post_exit_hook(profiles_.resolve_profile_game_dir(request.profile), stop);
+    hooks_.wait_for_post_exit_hook(profiles_.resolve_profile_game_dir(request.profile), stop);
     const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
     // An update that had the turn before may have given it another game version.
     const Profile& profile = request.profile = work.profile;
@@ -32,7 +31,7 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
     emit_download_progress(events_, {"launch", "", 0, 0, 100});
 
-    run_hook(Hook::pre_launch, choices.pre_launch_hook, game_dir, environment_, stop);
+    hooks_.run_pre_launch_hook(choices.pre_launch_hook, game_dir, stop);
     emotes_.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);
 
@@ -86,6 +85,7 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
     for (const char* name : {bridge::port_variable, bridge::capability_variable})
         options.variables.erase(name);
     options.output = options.errors = Process::Stream::pipe;
+    options.is_read_on = true;
     return options;
 }
 

@@ -20,7 +20,7 @@ class GameLaunch {
 public:
     GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
                const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-               const Vault& vault, GameWatch& watch, Events& events, const Clock& clock,
+               const Vault& vault, Hooks& hooks, GameWatch& watch, Events& events, const Clock& clock,
                const Environment& environment);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
@@ -40,6 +40,7 @@ private:
     bridge::CoreBridge& bridge_;
     KnownTokens& tokens_;
     const Vault& vault_;
+    Hooks& hooks_;
     GameWatch& watch_;
     Events& events_;
     const Clock& clock_;

@@ -2,7 +2,6 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
-#include "launch/hooks.h"
 #include "versions/download_progress.h"
 
 #include <algorithm>
@@ -18,16 +17,14 @@ constexpr std::size_t longest_line = 1 << 20; // what is longer comes in parts
 /// output open for much longer.
 constexpr std::chrono::seconds patience_with_output(1);
 
-/// When the player ends it.
-constexpr std::chrono::seconds time_for_hook_to_end(5);
-
 constexpr const char* ended_text = "Minecraft wurde beendet";
 
 } // namespace
 
 GameWatch::GameWatch(Foundation& base, RunningGames& running, Profiles& profiles, SocialConnection& social,
-                     ActivityHeartbeat& activity)
+                     ActivityHeartbeat& activity, Hooks& hooks)
     : base_(base), running_(running), profiles_(profiles), social_(social), activity_(activity),
+      hooks_(hooks),
       left_(base.data_dir / "left-games.json", base.clock, base.log, {.access = Access::owner_only}) {}
 
 void GameWatch::follow(StartedGame started) {
@@ -67,7 +64,12 @@ void GameWatch::follow(StartedGame started) {
 
 GameWatch::Ending GameWatch::watch(std::shared_ptr<const StartedGame> game, std::vector<Ending> outputs) {
     return run_apart(base_.tasks, [this, game, outputs](std::stop_token stop) {
-        watch_game_process(*game, outputs, stop);
+        try {
+            watch_game_process(*game, outputs, stop);
+        } catch (const Stopped&) {
+            game->process->stop_reading(); // our own end may still take a while
+            throw;
+        }
         return true;
     });
 }
@@ -169,56 +171,6 @@ void GameWatch::wait_for_aftermath(std::uint32_t pid, std::chrono::milliseconds 
     pass_over_errors([&] { ending->wait(stop, limit); });
 }
 
-void GameWatch::wait_for_post_exit_hook(const std::filesystem::path& game_dir, std::stop_token stop) {
-    for (;;) {
-        std::shared_ptr<RunningHook> running;
-        {
-            std::lock_guard lock(mutex_);
-            for (const auto& hook : hooks_) {
-                if (!hook->ending.is_set() && is_same_folder(hook->game_dir, game_dir)) running = hook;
-            }
-            if (!running) return;
-            running->is_awaited = true;
-        }
-        emit_download_progress(base_.events, {"launch", "Post-Exit-Hook läuft noch…", 0, 0, 100});
-        running->ending.wait(stop);
-        if (stop.stop_requested()) throw Stopped(); // the hook's watch ends then, not the hook
-        std::lock_guard lock(mutex_);
-        if (running->was_ended) throw Error("Start abgebrochen: Der Post-Exit-Hook wurde beendet.");
-    }
-}
-
-bool GameWatch::end_awaited_hook(const std::filesystem::path& game_dir, std::stop_token stop) {
-    std::unique_lock lock(mutex_);
-    const auto found = std::ranges::find_if(hooks_, [&](const auto& hook) {
-        return hook->is_awaited && !hook->process.empty() && !hook->ending.is_set() &&
-               is_same_folder(hook->game_dir, game_dir);
-    });
-    if (found == hooks_.end()) return false;
-    const std::shared_ptr<RunningHook> hook = *found;
-    hook->was_ended = true;
-    const std::string identity = hook->process;
-    lock.unlock();
-    if (std::optional<Process> process = Process::find(identity)) {
-        process->terminate();
-        if (!process->wait(stop, time_for_hook_to_end)) process->kill();
-    }
-    hook->ending.wait(stop);
-    return true;
-}
-
-/// Launches in its directory wait as long as the result is held. Null when there is no hook.
-std::shared_ptr<GameWatch::RunningHook> GameWatch::announce_post_exit_hook(const StartedGame& game) {
-    if (trim(game.post_exit_hook).empty()) return nullptr;
-    const auto running = std::make_shared<RunningHook>();
-    running->game_dir = game.game_dir;
-    running->process = game.hook_process;
-    std::lock_guard lock(mutex_);
-    std::erase_if(hooks_, [](const auto& hook) { return hook->ending.is_set(); });
-    hooks_.push_back(running);
-    return {running.get(), [running](RunningHook* hook) { hook->ending.set(true); }};
-}
-
 // One game --------------------------------------------------------------------------------------------------
 
 void GameWatch::tell(const StartedGame& game, const std::string& status, const std::string& message,
@@ -263,7 +215,7 @@ void GameWatch::watch_game_process(const StartedGame& game, const std::vector<En
     }
     // The next game in this directory may start as soon as this one isn't listed any more.
     game.log->end_game(end.message, end.has_crashed);
-    std::shared_ptr<RunningHook> hook = announce_post_exit_hook(game);
+    std::shared_ptr<Hooks::Hook> hook = announce_post_exit_hook(game);
     running_.unregister_running_game(instance.pid);
     running_.tell_running_games(base_.events);
     finish(game, end, std::move(hook), stop);
@@ -287,8 +239,13 @@ GameWatch::End GameWatch::wait_for_end(const StartedGame& game, std::stop_token 
     return end;
 }
 
+std::shared_ptr<Hooks::Hook> GameWatch::announce_post_exit_hook(const StartedGame& game) {
+    return hooks_.announce_post_exit_hook(game.post_exit_hook, game.instance.profileId, game.game_dir,
+                                          game.hook_process);
+}
+
 /// What is done after a game. `hook` is held until its post-exit hook has ended.
-void GameWatch::finish(const StartedGame& game, const End& end, std::shared_ptr<RunningHook> hook,
+void GameWatch::finish(const StartedGame& game, const End& end, std::shared_ptr<Hooks::Hook> hook,
                        std::stop_token stop) {
     pass_over_errors([&] {
         profiles_.add_profile_playtime(game.instance.profileId,
@@ -296,8 +253,17 @@ void GameWatch::finish(const StartedGame& game, const End& end, std::shared_ptr<
     });
     std::error_code ignored;
     std::filesystem::remove(game.argument_file, ignored);
+    const auto note = [&](const std::string& process) {
+        pass_over_errors([&] {
+            left_.change([&](std::vector<LeftGame>& games) {
+                for (LeftGame& left : games) {
+                    if (left.process == game.identity) left.hookProcess = process;
+                }
+            });
+        });
+    };
     try {
-        if (hook) run_post_exit_hook(game, *hook, stop);
+        if (hook) hooks_.run_post_exit_hook(*hook, stop, note);
     } catch (const Error& error) {
         std::cerr << "Post-Exit-Hook failed: " + std::string(error.what()) + "\n";
     }
@@ -310,27 +276,6 @@ void GameWatch::finish(const StartedGame& game, const End& end, std::shared_ptr<
     });
     tell(game, end.has_crashed ? "crashed" : "exited", end.message, end.exit_code);
     presence->wait(stop);
-}
-
-void GameWatch::run_post_exit_hook(const StartedGame& game, RunningHook& running, std::stop_token stop) {
-    if (!game.hook_process.empty()) {
-        if (std::optional<Process> hook = Process::find(game.hook_process)) hook->wait(stop);
-        return;
-    }
-    const auto note = [&](const Process& hook) {
-        const std::string identity = hook.identity();
-        {
-            std::lock_guard lock(mutex_);
-            running.process = identity;
-        }
-        left_.change([&](std::vector<LeftGame>& games) {
-            for (LeftGame& left : games) {
-                if (left.process == game.identity) left.hookProcess = identity;
-            }
-        });
-    };
-    run_hook(Hook::post_exit, game.post_exit_hook, game.game_dir, base_.environment, stop,
-             [&](const Process& hook) { pass_over_errors([&] { note(hook); }); });
 }
 
 /// Friends see the game that was started last.

@@ -7,6 +7,7 @@
 #include "core/process.h"
 #include "core/tasks/outcome.h"
 #include "launch/game_events.h"
+#include "launch/hooks.h"
 #include "launch/left_games.h"
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
@@ -41,7 +42,7 @@ struct StartedGame {
 class GameWatch {
 public:
     GameWatch(Foundation& base, RunningGames& running, Profiles& profiles, SocialConnection& social,
-              ActivityHeartbeat& activity);
+              ActivityHeartbeat& activity, Hooks& hooks);
 
     /// Puts the game among the running ones, tells the page, and returns. The game goes on when the launcher
     /// ends. Throws when it can't be followed: it is ended then.
@@ -50,13 +51,6 @@ public:
     /// Follows the games again that earlier launchers have started, and goes on after those that have ended
     /// since. Before the first command, so that nobody touches a world that is being played.
     void follow_left_games();
-
-    /// A launch waits here until the last game's post-exit hook has ended in its directory: the hook may be
-    /// saving the worlds. Throws Stopped, and an error when the player has ended the hook.
-    void wait_for_post_exit_hook(const std::filesystem::path& game_dir, std::stop_token stop);
-    /// Ends a hook that may hang, and the launch that waits for it: the player decides whether to play
-    /// without what it would have done. False when no launch waits for one.
-    bool end_awaited_hook(const std::filesystem::path& game_dir, std::stop_token stop);
 
     /// Until all games that this launcher has started have ended, with all that is done afterwards. Throws
     /// Stopped.
@@ -72,13 +66,6 @@ private:
     struct Watch {
         std::uint32_t pid = 0; // 0: of no game
         Ending ending;
-    };
-    struct RunningHook {
-        std::filesystem::path game_dir;
-        std::string process = {}; // its identity, once it runs
-        bool is_awaited = false;  // by a launch
-        bool was_ended = false;   // by the player
-        Outcome<bool> ending = {};
     };
     struct End {
         std::optional<std::int32_t> exit_code = {};
@@ -97,9 +84,8 @@ private:
     void watch_game_process(const StartedGame& game, const std::vector<Ending>& outputs,
                             std::stop_token stop);
     End wait_for_end(const StartedGame& game, std::stop_token stop);
-    std::shared_ptr<RunningHook> announce_post_exit_hook(const StartedGame& game);
-    void run_post_exit_hook(const StartedGame& game, RunningHook& running, std::stop_token stop);
-    void finish(const StartedGame& game, const End& end, std::shared_ptr<RunningHook> hook,
+    std::shared_ptr<Hooks::Hook> announce_post_exit_hook(const StartedGame& game);
+    void finish(const StartedGame& game, const End& end, std::shared_ptr<Hooks::Hook> hook,
                 std::stop_token stop);
     void update_presence_after_exit(std::stop_token stop);
     void tell(const StartedGame& game, const std::string& status, const std::string& message,
@@ -110,9 +96,9 @@ private:
     Profiles& profiles_;
     SocialConnection& social_;
     ActivityHeartbeat& activity_;
+    Hooks& hooks_;
     const JsonStore<std::vector<LeftGame>> left_;
 
     std::mutex mutex_; // guards what follows
     std::vector<Watch> watches_;
-    std::vector<std::shared_ptr<RunningHook>> hooks_;
 };

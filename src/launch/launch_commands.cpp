@@ -8,7 +8,7 @@ std::function<void(json::Object& arguments)> name_selected_profile(Profiles& pro
     };
 }
 
-void add_launch_commands(Commands& commands, LaunchPreparation& preparation, GameWatch& watch,
+void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Hooks& hooks,
                          RunningGames& running, Profiles& profiles) {
     using Text = std::string;
     using ProfileId = std::optional<std::string>;
@@ -38,6 +38,9 @@ void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Gam
             return running.kill_game_process(game->pid, stop);
         const ProfileStore store = profiles.load_profile_store();
         const Profile* profile = store.find(profile_id);
-        return profile && watch.end_awaited_hook(profiles.resolve_profile_game_dir(*profile), stop);
+        if (!profile || !hooks.end_awaited_hook(profiles.resolve_profile_game_dir(*profile), stop))
+            return false;
+        running.wait_for_end_of_launch(profile_id, stop); // the caller may want to start it again
+        return true;
     });
 }

@@ -5,7 +5,7 @@
 #include "launch/launch_preparation.h"
 #include "profiles/running_games.h"
 
-void add_launch_commands(Commands& commands, LaunchPreparation& preparation, GameWatch& watch,
+void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Hooks& hooks,
                          RunningGames& running, Profiles& profiles);
 
 /// For Command::complete_arguments: "profileId" is the profile that is selected when the call comes,

@@ -13,11 +13,11 @@ LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, 
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
                                      cosmetics::Equipment& equipment, FinishInterruptedWork finish_work,
-                                     ContentBeforeLaunch& content, GameLaunch& launch, Tasks& tasks,
-                                     Events& events)
+                                     Hooks& hooks, ContentBeforeLaunch& content, GameLaunch& launch,
+                                     Tasks& tasks, Events& events)
     : profiles_(profiles), running_(running), vault_(vault), sessions_(sessions), identity_(identity),
       social_(social), social_session_(social_session), equipment_(equipment),
-      finish_work_(std::move(finish_work)), content_(content), launch_(launch), tasks_(tasks),
+      finish_work_(std::move(finish_work)), hooks_(hooks), content_(content), launch_(launch), tasks_(tasks),
       events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
@@ -64,6 +64,8 @@ std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, st
     if (!wish.profile_id) return nullptr; // the launch fails by that further down
     std::shared_ptr<void> starting = running_.begin_profile_launch(*wish.profile_id);
     const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
+    // What is brought up to date for this game is what the hook after the last one may still be saving.
+    hooks_.wait_for_post_exit_hook(game_dir, stop);
     const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);
     finish_work_(game_dir, turn);
     social::remove_left_relay_file(game_dir);

@@ -38,8 +38,8 @@ public:
     LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                       MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
                       SocialSession& social_session, cosmetics::Equipment& equipment,
-                      FinishInterruptedWork finish_work, ContentBeforeLaunch& content, GameLaunch& launch,
-                      Tasks& tasks, Events& events);
+                      FinishInterruptedWork finish_work, Hooks& hooks, ContentBeforeLaunch& content,
+                      GameLaunch& launch, Tasks& tasks, Events& events);
 
     /// Throws the text for the user. "game-status" tells it, too, unless what failed was the choice of the
     /// account, the renewal of its session or the update of the profile's content.
@@ -63,6 +63,7 @@ private:
     SocialSession& social_session_;
     cosmetics::Equipment& equipment_;
     const FinishInterruptedWork finish_work_;
+    Hooks& hooks_;
     ContentBeforeLaunch& content_;
     GameLaunch& launch_;
     Tasks& tasks_;

@@ -15,6 +15,7 @@ struct LaunchRoom {
                content::Room& content, modpacks::Room& modpacks, packs::Room& packs,
                FinishInterruptedWork finish_work);
 
+    Hooks hooks;
     GameWatch watch;
     GameLaunch game;
     ContentBeforeLaunch content_before_launch;

@@ -18,8 +18,7 @@ namespace {
 constexpr std::size_t worth_an_archive = 40; // missing files
 constexpr std::uint64_t largest_archive = 1 << 30, largest_entry = 512 << 20;
 
-/// A mod, resource pack or shader pack, of which a platform may know the project. It is asked by SHA-512.
-bool is_content(const std::string& path) { return !ownership::project_folder(path).empty(); }
+using ownership::is_content;
 
 /// All files of a pack, as the site has them in one archive.
 class SiteArchive {

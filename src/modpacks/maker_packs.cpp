@@ -45,7 +45,7 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     for (const content::TorvaneModpackFile& file : before.files) {
         const std::string path = safe_relative_path(display_name(file)).value_or("");
         // Without a known content it may be the player's.
-        if (!ownership::project_folder(path).empty() && !files.contains(path) &&
+        if (ownership::is_content(path) && !files.contains(path) &&
             is_known_digest(file.fileHash.value_or("")))
             settled.dropped.push_back({path, ownership::published_digest(file.fileHash.value_or(""))});
     }
@@ -63,7 +63,7 @@ bool may_lack_content(const ownership::GameFiles& game, const ModPlan& plan,
     std::set<std::string> unknown;
     for (const std::string& path : game.unknown_files()) {
         if (!game.is_named_by(ownership::Owner::Kind::modpack, path))
-            unknown.emplace(ownership::without_disabled(path));
+            unknown.insert(ownership::name_of(path));
     }
     return std::ranges::any_of(content_paths(plan.mods, detail.files), [&](const std::string& path) {
         return unknown.contains(path) ||

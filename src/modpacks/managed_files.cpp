@@ -12,12 +12,12 @@ ManagedFiles::ManagedFiles(fs::path game_dir, const std::vector<std::string>& re
     : game_dir_(std::move(game_dir)) {
     for (const std::string& path : recorded) {
         if (const std::optional<std::string> plain = plain_relative_path(path))
-            recorded_.emplace(ownership::without_disabled(*plain));
+            recorded_.insert(ownership::name_of(*plain));
     }
 }
 
 bool ManagedFiles::is_recorded(const std::string& path) const {
-    return recorded_.contains(std::string(ownership::without_disabled(path)));
+    return recorded_.contains(ownership::name_of(path));
 }
 
 bool ManagedFiles::is_the_packs(const std::string& path) const {
@@ -27,7 +27,7 @@ bool ManagedFiles::is_the_packs(const std::string& path) const {
 }
 
 bool ManagedFiles::may_write(const std::string& path) const {
-    return !ownership::project_folder(path).empty() || is_the_packs(path) ||
+    return ownership::is_content(path) || is_the_packs(path) ||
            !path_exists(game_dir_ / path, Links::not_followed);
 }
 

@@ -19,8 +19,8 @@ Soundness soundness_of(const fs::path& file) {
     try {
         file_state(file); // refuses all but a plain file
         // What Java opens is whole.
-        return content::opens_as_zip(file, ZipDirectory::BehindAnother::accepted) ? Soundness::whole
-                                                                                  : Soundness::broken;
+        return opens_as_zip(file, ZipDirectory::BehindAnother::accepted) ? Soundness::whole
+                                                                         : Soundness::broken;
     } catch (const SystemError&) {
         return Soundness::unknown;
     }
@@ -60,7 +60,7 @@ bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePac
                               const std::set<std::string>& mods_known_whole) {
     const auto is_in_place = [&](const std::string& path, const std::optional<std::string>& digest) {
         const fs::path file = game.game_dir / path;
-        if (ownership::project_folder(path).empty()) return soundness_of(file) == Soundness::whole;
+        if (!ownership::is_content(path)) return soundness_of(file) == Soundness::whole;
         return path_exists(disabled_variant_path(file), Links::not_followed) ||
                soundness_of(file) == Soundness::whole ||
                game.fate_of(the_modpack, {path, ownership::published_digest(digest.value_or("")), {}}, {}) ==

@@ -74,8 +74,7 @@ void PackPlacement::unpack_overrides(std::stop_token stop) {
     const std::size_t limit = context_.content.access.write_concurrency_limit(4);
     run_parallel(overrides_.size(), limit, stop, [&](std::size_t index, std::stop_token inner) {
         // They tell whether the very file is there already, and the platforms what it is.
-        RunningDigests digests(
-            {.sha1 = true, .sha512 = !ownership::project_folder(*overrides_[index].target).empty()});
+        RunningDigests digests({.sha1 = true, .sha512 = ownership::is_content(*overrides_[index].target)});
         try {
             archive_.extract(overrides_[index].entry, folder_.path() / std::to_string(index), inner,
                              [&](std::string_view piece) { digests.add(piece); });

@@ -35,6 +35,27 @@ std::string to_the_second(const std::string& date) {
     return date.substr(0, std::string_view("2026-01-01T00:00:00").size());
 }
 
+/// Of a release that isn't listed for this game. A withdrawn one can't be had, or only by its number.
+bool is_for_another_game(const Context& context, Platform platform, const std::string& id,
+                         const content::GameFilter& game, std::stop_token stop) {
+    std::vector<std::string> made_for;
+    pass_over_errors([&] {
+        if (platform == Platform::modrinth) {
+            const content::ModrinthVersion version = context.modrinth.fetch_modrinth_version(id, stop);
+            made_for = version.game_versions;
+            made_for.insert(made_for.end(), version.loaders.begin(), version.loaders.end());
+        } else if (const std::optional<std::uint64_t> number = parse_number(id)) {
+            made_for = context.content.curseforge.fetch_curseforge_file(*number, stop, "").gameVersions;
+        }
+    });
+    const auto is_named = [&](const std::string& wanted) {
+        return std::ranges::any_of(
+            made_for, [&](const std::string& known) { return equal_ignoring_ascii_case(known, wanted); });
+    };
+    return !made_for.empty() &&
+           !(is_named(game.game_version) && (game.loader.empty() || is_named(game.loader)));
+}
+
 } // namespace
 
 std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform platform,
@@ -65,6 +86,9 @@ std::vector<PackRelease> fetch_pack_updates(const Context& context, Platform pla
     std::vector<PackRelease> releases =
         fetch_pack_releases(context, platform, installed.projectId, filter, stop);
     const auto listed = std::ranges::find(releases, installed.versionId, &PackRelease::id);
+    if (listed == releases.end() && !releases.empty() &&
+        is_for_another_game(context, platform, installed.versionId, filter, stop))
+        return releases;
     const std::string date = to_the_second(
         listed != releases.end() && !listed->date.empty() ? listed->date : installed.versionDate);
     std::erase_if(releases, [&](const PackRelease& release) {

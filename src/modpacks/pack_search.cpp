@@ -46,8 +46,8 @@ std::vector<std::string> find_files_of(const Context& context, const PlatformPac
     };
     const auto look_at_file = [&](const ListedFile& file, std::stop_token inner) {
         if (file.fault) return;
-        const std::string name(ownership::without_disabled(file.target));
-        for (const fs::path& path : {game_dir / name, disabled_variant_path(game_dir / name)}) {
+        const std::string name = ownership::name_of(file.target);
+        for (const fs::path& path : {game_dir / name, game_dir / ownership::switched_off(name)}) {
             if (has_digest(context.base.digests, path, file.digest, inner)) note(file.target);
         }
     };

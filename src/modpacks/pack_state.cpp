@@ -93,7 +93,7 @@ std::vector<std::string> content_paths(const std::vector<content::TorvaneModpack
     }
     for (const content::TorvaneModpackFile& file : files) {
         const std::string path = safe_relative_path(display_name(file)).value_or("");
-        if (!ownership::project_folder(path).empty()) paths.push_back(path);
+        if (ownership::is_content(path)) paths.push_back(path);
     }
     return paths;
 }

@@ -138,30 +138,25 @@ private:
         placement.for_each_file(files, stop, fetch_file, [&](std::size_t index) {
             if (!errors[index].empty()) {
                 failures_.push_back(errors[index]);
-                missing_.insert(name_of(files[index].target));
+                missing_.insert(ownership::name_of(files[index].target));
             }
             progress_.count(from_modrinth_ ? "files" : split(files[index].target, '/').front(),
                             files[index].name);
         });
     }
 
-    /// A mod is the same whether it is switched on or off.
-    static std::string name_of(const std::string& path) {
-        return ownership::project_folder(path).empty() ? path
-                                                       : std::string(ownership::without_disabled(path));
-    }
-
     /// One for each path. An override wins over a listed file, and of equals the later one.
     std::vector<ownership::Arrival> arrivals(const PackPlacement& placement) {
         std::map<std::string, ownership::Arrival> by_name;
         for (ownership::Arrival& file : listed_) {
-            const std::string name = name_of(file.path);
+            const std::string name = ownership::name_of(file.path);
             if (!missing_.contains(name) && !keeps_the_users(file.path))
                 by_name.insert_or_assign(name, std::move(file));
         }
         for (std::size_t index = 0; index < placement.overrides().size(); ++index) {
             ownership::Arrival file = placement.unpacked_override(index);
-            if (!keeps_the_users(file.path)) by_name.insert_or_assign(name_of(file.path), std::move(file));
+            if (!keeps_the_users(file.path))
+                by_name.insert_or_assign(ownership::name_of(file.path), std::move(file));
         }
         std::vector<ownership::Arrival> all;
         for (auto& [name, arrival] : by_name) all.push_back(std::move(arrival));
@@ -170,7 +165,7 @@ private:
 
     void replace_files(std::vector<ownership::Arrival> arrivals, std::stop_token stop) {
         std::set<std::string> names = missing_; // of an optional file that couldn't be had the old one stays
-        for (const ownership::Arrival& arrival : arrivals) names.insert(name_of(arrival.path));
+        for (const ownership::Arrival& arrival : arrivals) names.insert(ownership::name_of(arrival.path));
         names.insert(kept_.begin(), kept_.end());
         std::vector<ownership::Departure> in_the_way, dropped;
         for (const std::string& path : managed_.dropped(names)) {
@@ -188,8 +183,7 @@ private:
         std::set<std::string> managed;
         for (const std::string& path : missing_) {
             const bool is_on = path_exists(work_.game_dir / path, Links::not_followed);
-            if (managed_.is_recorded(path))
-                managed.insert(is_on ? path : path + std::string(ownership::disabled_ending));
+            if (managed_.is_recorded(path)) managed.insert(is_on ? path : ownership::switched_off(path));
         }
         for (std::size_t index = 0; index < wanted.size(); ++index) {
             const std::string& path = wanted[index].path;

@@ -24,11 +24,6 @@ Stored sorted_ignoring_case(IndexEntries entries) {
 
 } // namespace
 
-std::string_view without_disabled(std::string_view filename) {
-    while (filename.ends_with(disabled_ending)) filename.remove_suffix(disabled_ending.size());
-    return filename;
-}
-
 ContentIndex::ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log)
     : store_(game_dir / ".torvane" / "content-index.json", clock, log,
              {.locked_with = game_dir, .limits = in_game_dir}) {}
@@ -52,15 +47,6 @@ void ContentIndex::record_content_index_entries(const std::vector<ContentIndexEn
             if (!entry.iconUrl) entry.iconUrl = before.iconUrl;
         }
         stored = sorted_ignoring_case(std::move(known));
-    });
-}
-
-void ContentIndex::forget(const std::set<std::string>& keys) const {
-    if (keys.empty()) return;
-    store_.change([&](Stored& stored) {
-        std::erase_if(stored, [&](const ContentIndexEntry& entry) {
-            return keys.contains(index_key(entry.folder, entry.filename));
-        });
     });
 }
 

@@ -4,16 +4,11 @@
 #pragma once
 
 #include "core/files/json_store.h"
+#include "ownership/paths.h"
 
 #include <map>
-#include <set>
 
 namespace ownership {
-
-/// What a file's name ends with while it is switched off.
-inline constexpr std::string_view disabled_ending = ".disabled";
-/// "a.jar" for "a.jar", "a.jar.disabled" and "a.jar.disabled.disabled".
-std::string_view without_disabled(std::string_view filename);
 
 /// Where a file came from.
 struct ContentIndexEntry {
@@ -25,6 +20,9 @@ struct ContentIndexEntry {
     std::optional<std::string> summary;
     std::optional<std::string> iconUrl;
     std::string contentType;
+    // Of the content that it was made for, as far as it is known.
+    std::uint64_t size = 0;
+    std::string digest = {}; // as a service publishes it
 };
 
 /// By index_key.
@@ -46,8 +44,6 @@ public:
     /// Each takes the place of the entry with its folder and name; a title, a summary and an icon that are
     /// known stay where the new entry of that project has none. The file is written once.
     void record_content_index_entries(const std::vector<ContentIndexEntry>& entries) const;
-    /// By their keys.
-    void forget(const std::set<std::string>& keys) const;
 
 private:
     JsonStore<std::vector<ContentIndexEntry>> store_;
@@ -59,8 +55,16 @@ template <>
 struct json::Describe<ownership::ContentIndexEntry> {
     using R = ownership::ContentIndexEntry;
     static constexpr Field fields[] = {
-        field<&R::filename>(), field<&R::folder>(),  field<&R::source>(),  field<&R::projectId>(),
-        field<&R::title>(),    field<&R::summary>(), field<&R::iconUrl>(), field<&R::contentType>(),
+        field<&R::filename>(),
+        field<&R::folder>(),
+        field<&R::source>(),
+        field<&R::projectId>(),
+        field<&R::title>(),
+        field<&R::summary>(),
+        field<&R::iconUrl>(),
+        field<&R::contentType>(),
+        field<&R::size>().defaulted().left_out_when_empty(),
+        field<&R::digest>().defaulted().left_out_when_empty(),
     };
     static constexpr Info info{"ContentIndexEntry", fields};
 };

@@ -13,6 +13,7 @@
 #include "core/files/file_transaction.h"
 #include "ownership/content_index.h"
 #include "ownership/records.h"
+#include "ownership/replacements.h"
 
 #include <mutex>
 #include <set>
@@ -37,11 +38,6 @@ struct Bringer {
     std::string pack_id = {}; // of one of the player's packs
 };
 
-/// A digest as services publish it: its length tells its kind. One of another length tells nothing.
-Digests published_digest(std::string_view hexadecimal);
-/// Nothing when they have no kind in common.
-std::optional<bool> are_equal(const Digests& left, const Digests& right);
-
 struct Wanted {
     std::string path;     // in the game directory; that of an optional file may end with ".disabled"
     Digests digests = {}; // as far as they are known
@@ -50,6 +46,7 @@ struct Wanted {
 
 struct Arrival : Wanted {
     decltype(FileChange::content) content;
+    bool comes_back = false; // to where it had lain before somebody replaced it; takes no other's place
 };
 
 /// What a record names and its owner no longer wants.
@@ -63,22 +60,6 @@ enum class Fate {
     is_there,   // this very file, switched on or off
     place_taken // another version stands for it
 };
-
-/// The file at `path` was replaced by the one at `by`. As long as that is there, whoever would bring the
-/// replaced one again finds its place taken.
-struct Replacement {
-    std::string path, by; // without ".disabled"
-    std::string sha1, sha256, sha512;
-    std::string onlyFor;    // it never lay there: only who is named here has found another in its place
-    bool isPlayers = false; // the one at `by`, though a record may name a file that was called alike
-
-    Digests digests() const { return {0, sha1, sha256, sha512}; }
-    bool operator==(const Replacement&) const = default;
-};
-
-/// "mods", "resourcepacks" or "shaderpacks", where each project has one file, when the path names a file
-/// directly in there; else empty.
-std::string project_folder(std::string_view path);
 
 class GameFiles;
 
@@ -105,8 +86,7 @@ struct Change {
         {}; // what the plan relies on
     std::vector<std::pair<std::filesystem::path, Digests>> placed = {};
     std::vector<ContentIndexEntry> entries = {};
-    std::set<std::string> forgotten = {}; // keys of the index: what is there now came from nowhere
-    std::vector<Replacement> replacements = {};
+    Replacements replacements = {};
 };
 
 class GameFiles {
@@ -149,6 +129,9 @@ public:
     bool belongs_to_another(const Bringer& bringer, const std::string& path,
                             const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// The player's, and those that a record still names, whose place this file has taken. When a server no
+    /// longer wants it, they come back, or it stays.
+    std::vector<Replacement> owed_for(const std::string& path) const;
     /// Whether this file was replaced by another, which is still there.
     bool was_replaced(const std::string& path, const Digests& digests) const;
     /// Those in the three folders that the index doesn't know: a platform may tell their projects.
@@ -165,12 +148,14 @@ private:
     std::optional<Fate> fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                      const std::stop_token& stop) const;
     Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::set<std::string>& mod_ids,
-                 const std::stop_token& stop, const std::set<std::string>& passed_over = {}) const;
+                 const std::stop_token& stop,
+                 const std::function<bool(const std::string& path)>& passes_over = {}) const;
     std::vector<Other> others_of(const Wanted& wanted, const std::set<std::string>& mod_ids,
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
-    std::string project_of(const std::string& path) const;
+    bool is_made_for(const ContentIndexEntry& entry, const std::string& path,
+                     const std::stop_token& stop) const;
     bool is_present(const std::string& path) const;
     bool comes_first(const std::string& name, const std::string& other) const;
 
@@ -180,10 +165,9 @@ private:
     const Records records_;
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
-    std::vector<Replacement> replacements_;
+    Replacements replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
-    std::set<std::string> not_forgotten_;
     std::map<std::string, std::size_t> together_; // by name: the place in the pack's list
     std::set<std::string> brought_; // since this was made, by name; records don't tell of them yet
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder

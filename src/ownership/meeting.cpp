@@ -1,5 +1,6 @@
 #include "ownership/meeting.h"
 
+#include "core/archive/zip_directory.h"
 #include "core/files/folders.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
@@ -19,8 +20,6 @@ enum class Verdict { is_replaced, stands };
 
 } // namespace
 
-std::string name_of(const std::string& path) { return std::string(without_disabled(path)); }
-
 bool leaves_switched_off(Kind kind) {
     return kind == Kind::modpack || kind == Kind::pack || kind == Kind::pack_at_launch ||
            kind == Kind::recommended;
@@ -30,34 +29,10 @@ bool is_kept_out(const Bringer& bringer, std::string_view path) {
     return bringer.kind != Kind::undo && is_a_record(without_disabled(path));
 }
 
-std::string project_folder(std::string_view path) {
-    const std::size_t end = path.find('/');
-    if (end == path.npos || path.find('/', end + 1) != path.npos) return {};
-    const std::string_view folder = path.substr(0, end);
-    return std::string(is_one_of(folder, "mods", "resourcepacks", "shaderpacks") ? folder : "");
-}
-
 std::string tag_of(const Bringer& bringer) {
-    if (bringer.kind == Kind::pack_at_launch) return "pack " + bringer.pack_id;
-    return bringer.kind == Kind::mandatory || bringer.kind == Kind::recommended ? "mandatory" : "";
-}
-
-Digests published_digest(std::string_view hexadecimal) {
-    const std::string digest = to_lower_ascii(trim(hexadecimal));
-    Digests digests;
-    if (digest.size() == 40) digests.sha1 = digest;
-    if (digest.size() == 64) digests.sha256 = digest;
-    if (digest.size() == 128) digests.sha512 = digest;
-    return digests;
-}
-
-std::optional<bool> are_equal(const Digests& left, const Digests& right) {
-    std::optional<bool> equal;
-    for (const auto kind : {&Digests::sha1, &Digests::sha256, &Digests::sha512}) {
-        if (!(left.*kind).empty() && !(right.*kind).empty())
-            equal = equal.value_or(true) && equal_ignoring_ascii_case(left.*kind, right.*kind);
-    }
-    return equal;
+    if (bringer.kind == Kind::pack_at_launch) return for_pack(bringer.pack_id);
+    return bringer.kind == Kind::mandatory || bringer.kind == Kind::recommended ? for_the_mandatory
+                                                                                : for_everybody;
 }
 
 bool GameFiles::Other::has_owner(Owner::Kind kind) const {
@@ -70,7 +45,7 @@ bool GameFiles::Other::has_owner(Owner::Kind kind) const {
 std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                             const std::stop_token& stop) const {
     if (is_kept_out(bringer, wanted.path)) return Fate::place_taken;
-    const std::string name = name_of(wanted.path), off = name + std::string(disabled_ending);
+    const std::string name = name_of(wanted.path), off = switched_off(name);
     const WantedDigests kinds{!wanted.digests.sha1.empty(), !wanted.digests.sha256.empty(),
                               !wanted.digests.sha512.empty()};
     const auto lies_at = [&](const std::string& path) {
@@ -91,12 +66,13 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
     };
     const std::lock_guard lock(mutex_);
-    for (const Replacement& replaced : replacements_) {
+    for (const Replacement& replaced : replacements_.all()) {
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
                                           .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             continue;
         const bool is_second = comes_first(replaced.by, name);
-        const bool holds = is_second || (replaced.onlyFor.empty() ? yields : replaced.onlyFor == tag);
+        const bool holds =
+            is_second || (replaced.onlyFor == for_everybody ? yields : replaced.onlyFor == tag);
         // What is mandatory comes again when the player has switched the other off.
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)
@@ -114,21 +90,35 @@ Fate GameFiles::fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_
 
 bool GameFiles::was_replaced(const std::string& path, const Digests& digests) const {
     const std::lock_guard lock(mutex_);
-    return std::ranges::any_of(replacements_, [&](const Replacement& replaced) {
-        return replaced.onlyFor.empty() && replaced.path == name_of(path) &&
+    return std::ranges::any_of(replacements_.all(), [&](const Replacement& replaced) {
+        return replaced.onlyFor == for_everybody && replaced.path == name_of(path) &&
                are_equal(replaced.digests(), digests) == true && is_present(replaced.by);
     });
+}
+
+std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
+    const std::lock_guard lock(mutex_);
+    std::vector<Replacement> owed = replacements_.replaced_by(name_of(path));
+    std::erase_if(owed, [&](const Replacement& replaced) {
+        return records_.owners_of(replaced.path, replaced.digests()).empty() &&
+               (replaced.playersGame.empty() || replaced.playersGame != records_.game());
+    });
+    return owed;
 }
 
 // Other versions --------------------------------------------------------------------------------------------
 
 GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                                    const std::set<std::string>& mod_ids, const std::stop_token& stop,
-                                   const std::set<std::string>& passed_over) const {
+                                   const std::function<bool(const std::string& path)>& passes_over) const {
     Meeting meeting{.replaced = others_of(wanted, mod_ids, stop)};
-    std::erase_if(meeting.replaced, [&](const Other& other) { return passed_over.contains(other.path); });
+    if (passes_over)
+        std::erase_if(meeting.replaced, [&](const Other& other) { return passes_over(other.path); });
     const auto is_of_this_pack = [&](const Other& other) {
         return std::ranges::count(other.owners, Owner{Owner::Kind::pack, bringer.pack_id}) > 0;
+    };
+    const auto is_the_makers = [](const Other& other) {
+        return other.has_owner(Owner::Kind::mandatory) || (other.owners.empty() && other.is_offered);
     };
     // Once the player has let a pack's version take the place of his build, that goes on being updated.
     const bool has_replaced_builds =
@@ -155,10 +145,8 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                        : Verdict::is_replaced;
         }
         case Kind::mandatory:
-            return other.is_on() && !other.has_owner(Owner::Kind::mandatory) ? Verdict::stands
-                                                                             : Verdict::is_replaced;
-        case Kind::recommended:
-            return other.has_owner(Owner::Kind::mandatory) ? Verdict::is_replaced : Verdict::stands;
+            return other.is_on() && !is_the_makers(other) ? Verdict::stands : Verdict::is_replaced;
+        case Kind::recommended: return is_the_makers(other) ? Verdict::is_replaced : Verdict::stands;
         case Kind::undo: return Verdict::stands;
         }
         return Verdict::stands;
@@ -174,9 +162,17 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
                                                    const std::stop_token& stop) const {
     const std::string folder = project_folder(wanted.path), name = name_of(wanted.path);
     if (folder.empty()) return {};
-    const std::string project = wanted.origin && !wanted.origin->projectId.empty()
-                                    ? wanted.origin->source + " " + wanted.origin->projectId
-                                    : "";
+    // Of a file that the index knows by this name and with this content.
+    const auto entry_of = [&](const std::string& path) -> const ContentIndexEntry* {
+        const auto entry = index_.find(name_of(path));
+        return entry != index_.end() && is_made_for(entry->second, path, stop) ? &entry->second : nullptr;
+    };
+    const auto is_of_the_project = [&](const std::string& path) {
+        if (!wanted.origin || wanted.origin->projectId.empty()) return false;
+        const auto entry = index_.find(name_of(path));
+        return entry != index_.end() && entry->second.projectId == wanted.origin->projectId &&
+               entry->second.source == wanted.origin->source && entry_of(path) != nullptr;
+    };
     if (!mod_ids.empty()) learn_mod_ids(folder, stop);
 
     std::vector<Other> others;
@@ -184,13 +180,14 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         const std::string path = folder + "/" + file;
         const bool is_listed_too = together_.contains(name) && together_.contains(name_of(path));
         const bool is_same_project =
-            name_of(path) == name || (!project.empty() && !is_listed_too && project_of(path) == project) ||
+            name_of(path) == name || (!is_listed_too && is_of_the_project(path)) ||
             std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
         if (!is_same_project) continue;
-        std::vector<Owner> owners = records_.owners_of(path);
-        const bool is_own_build = owners.empty() && !index_.contains(name_of(path)) &&
-                                  !records_.came_without_owner(path) && !brought_.contains(name_of(path));
-        others.push_back({path, std::move(owners), is_own_build});
+        Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
+                                           records_.is_offered(path));
+        other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
+                           !brought_.contains(name_of(path));
+        other.is_own_build = other.is_nobodys && entry_of(path) == nullptr;
     }
     return others;
 }
@@ -204,10 +201,19 @@ std::vector<std::string> GameFiles::other_versions_of(const Wanted& wanted, std:
     return paths;
 }
 
-std::string GameFiles::project_of(const std::string& path) const {
-    const auto entry = index_.find(name_of(path));
-    if (entry == index_.end() || entry->second.projectId.empty()) return {};
-    return entry->second.source + " " + entry->second.projectId;
+/// An entry outlives its file, and the player may have given the name to another.
+bool GameFiles::is_made_for(const ContentIndexEntry& entry, const std::string& path,
+                            const std::stop_token& stop) const {
+    const Digests noted = published_digest(entry.digest);
+    if (!are_equal(noted, noted)) return true;
+    try {
+        const WantedDigests kinds{!noted.sha1.empty(), !noted.sha256.empty(), !noted.sha512.empty()};
+        return are_equal(base_.digests.of(game_dir / path, kinds, stop), noted) == true ||
+               !opens_as_zip(game_dir / path,
+                             ZipDirectory::BehindAnother::accepted); // damaged: no build of his
+    } catch (const SystemError&) {
+        return true;
+    }
 }
 
 const std::set<std::string>& GameFiles::names_in(const std::string& folder) const {
@@ -233,7 +239,7 @@ void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& 
 
 bool GameFiles::is_present(const std::string& path) const {
     return path_exists(game_dir / path, Links::followed) ||
-           path_exists(game_dir / (path + std::string(disabled_ending)), Links::followed);
+           path_exists(game_dir / switched_off(path), Links::followed);
 }
 
 bool GameFiles::comes_first(const std::string& name, const std::string& other) const {
@@ -270,7 +276,13 @@ std::vector<std::string> GameFiles::unknown_files() const {
     for (const char* folder : {"mods", "resourcepacks", "shaderpacks"}) {
         for (const std::string& name : names_in(folder)) {
             const std::string path = std::string(folder) + "/" + name;
-            if (!index_.contains(name_of(path))) unknown.push_back(path);
+            if (!is_content(path)) continue;
+            const auto entry = index_.find(name_of(path));
+            std::error_code gone;
+            if (entry == index_.end() ||
+                (entry->second.size != 0 && entry->second.size != fs::file_size(game_dir / path, gone) &&
+                 !gone))
+                unknown.push_back(path);
         }
     }
     return unknown;

@@ -5,16 +5,29 @@
 #include "core/json/records.h"
 #include "core/json/toml.h"
 
+#include <algorithm>
+
 namespace ownership {
 namespace {
 
 constexpr std::size_t largest_description = 1 << 20;
 
-void add_forge_ids(const json::Value& description, std::set<std::string>& ids) {
-    const json::Value* listed = description.find("mods");
-    const json::Array* mods = listed != nullptr ? listed->get<json::Array>() : nullptr;
-    if (mods == nullptr) return;
-    for (const json::Value& mod : *mods) ids.insert(mod.text_at("modId"));
+void add_ids(const json::Value* mods, std::string_view key, std::set<std::string>& ids) {
+    const json::Array* listed = mods != nullptr ? mods->get<json::Array>() : nullptr;
+    if (listed == nullptr) return;
+    for (const json::Value& mod : *listed) ids.insert(mod.text_at(key));
+}
+
+/// Loaders read a line break inside a text, too.
+json::Value parse_loosely(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return static_cast<unsigned char>(c) < ' '; }, ' ');
+    return json::parse(text);
+}
+
+/// Left in many mods by the tools or the template that they were made with.
+bool is_placeholder(const std::string& id) {
+    return id.empty() || id == "examplemod" || id.find("${") != id.npos;
 }
 
 } // namespace
@@ -29,14 +42,23 @@ std::set<std::string> mod_ids_of(const std::filesystem::path& jar) {
             });
         };
         read("fabric.mod.json",
-             [&](const std::string& text) { ids.insert(json::parse(text).text_at("id")); });
+             [&](const std::string& text) { ids.insert(parse_loosely(text).text_at("id")); });
         read("quilt.mod.json", [&](const std::string& text) {
-            ids.insert(json::parse(text).text_at({"quilt_loader", "id"}));
+            ids.insert(parse_loosely(text).text_at({"quilt_loader", "id"}));
         });
         for (const char* entry : {"META-INF/neoforge.mods.toml", "META-INF/mods.toml"})
-            read(entry, [&](const std::string& text) { add_forge_ids(json::parse_toml(text), ids); });
+            read(entry, [&](const std::string& text) {
+                const json::Value description = json::parse_toml(text);
+                add_ids(description.find("mods"), "modId", ids);
+            });
+        // Forge up to 1.12.2: the list alone, or in an object.
+        read("mcmod.info", [&](const std::string& text) {
+            const json::Value description = parse_loosely(text);
+            add_ids(description.get<json::Array>() ? &description : description.find("modList"), "modid",
+                    ids);
+        });
     });
-    ids.erase("");
+    std::erase_if(ids, is_placeholder);
     return ids;
 }
 

@@ -34,23 +34,9 @@ std::string text_of(const json::Value& value) {
 
 } // namespace
 
-bool is_a_record(std::string_view path) {
-    if (path == ".torvane/cosmetic-outfits.json") return false;
-    bool is_first = true;
-    for (const std::string_view part : split(path, '/')) {
-        // Some disks take these for one name: other cases, the long s, and dots or blanks at the end.
-        const std::string name =
-            replace_all(to_lower(part.substr(0, part.find_last_not_of(". ") + 1)), "ſ", "s");
-        if (is_first && is_one_of(name, "torvane_pack.json", "modpack_source.json")) return true;
-        if (name.starts_with(".torvane") || name.ends_with(".torvane-tmp") || name.ends_with(".torvane-old"))
-            return true;
-        is_first = false;
-    }
-    return false;
-}
-
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
-                 const std::vector<std::string>& profile_ids) {
+                 const std::vector<std::string>& profile_ids)
+    : data_dir_(data_dir), profile_ids_(profile_ids) {
     read_modpacks(game_dir);
     read_packs(data_dir, game_dir, profile_ids);
     for (const std::string& id : profile_ids) {
@@ -60,12 +46,14 @@ Records::Records(const fs::path& data_dir, const fs::path& game_dir,
             for (const json::Value& name : *names) add("mods/" + text_of(name), {Owner::Kind::mandatory});
         }
         const json::Value notes = read_value(own_folder / "torvane_required_game.json");
-        for (const json::Value& name : list_at(notes, "offered")) nobodys_.insert("mods/" + text_of(name));
+        for (const json::Value& name : list_at(notes, "offered")) offered_.insert("mods/" + text_of(name));
+        for (const json::Value& name : list_at(notes, "laidThere"))
+            laid_there_.insert("mods/" + text_of(name));
     }
 }
 
 void Records::add(const std::string& path, Owner owner, const std::string& hash) {
-    claims_[std::string(without_disabled(path))].push_back({std::move(owner), published_digest(hash)});
+    claims_[name_of(path)].push_back({std::move(owner), published_digest(hash)});
 }
 
 void Records::read_modpacks(const fs::path& game_dir) {
@@ -81,7 +69,7 @@ void Records::read_modpacks(const fs::path& game_dir) {
     const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
     for (const json::Value& file : list_at(visited, "files")) {
         const std::string path = file.text_at("path");
-        nobodys_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
+        visited_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
     }
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
@@ -106,13 +94,27 @@ void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
     }
 }
 
-bool Records::came_without_owner(const std::string& path) const {
-    return nobodys_.contains(std::string(without_disabled(path)));
+std::string Records::game() const {
+    std::set<std::string> games;
+    const json::Value profiles = read_value(data_dir_ / "profiles.json");
+    for (const json::Value& profile : list_at(profiles, "profiles")) {
+        if (std::ranges::count(profile_ids_, profile.text_at("id")) > 0)
+            games.insert(profile.text_at("version") + " " + profile.text_at("loader"));
+    }
+    return join({games.begin(), games.end()}, ", ");
+}
+
+bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }
+
+bool Records::is_offered(const std::string& path) const { return offered_.contains(name_of(path)); }
+
+bool Records::is_only_the_makers(const std::string& path) const {
+    return is_named_by(Owner::Kind::mandatory, path) && !laid_there_.contains(name_of(path));
 }
 
 std::vector<Owner> Records::owners_of(const std::string& path, const Digests& content) const {
     std::vector<Owner> owners;
-    const auto found = claims_.find(std::string(without_disabled(path)));
+    const auto found = claims_.find(name_of(path));
     if (found == claims_.end()) return owners;
     for (const Claim& claim : found->second) {
         if (are_equal(claim.digests, content).value_or(true) && std::ranges::count(owners, claim.owner) == 0)

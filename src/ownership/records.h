@@ -11,20 +11,16 @@
 #pragma once
 
 #include "core/crypto/running_digests.h"
+#include "ownership/paths.h"
 
 #include <filesystem>
 #include <map>
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace ownership {
-
-/// Whether only the launcher itself writes there: the records above, its folder, and what it leaves beside a
-/// file for a moment. No modpack, pack or server brings or takes such a file.
-bool is_a_record(std::string_view path);
 
 struct Owner {
     enum class Kind { modpack, pack, mandatory };
@@ -43,8 +39,14 @@ public:
     /// another content than this is left out.
     std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
-    /// Whether a server or a friend's world has brought it, or the maker as an offer.
-    bool came_without_owner(const std::string& path) const;
+    /// Whether a server or a friend's world has brought it.
+    bool is_a_servers(const std::string& path) const;
+    /// Whether the maker has brought it, who only offers it.
+    bool is_offered(const std::string& path) const;
+    /// Whether it is mandatory, and hadn't lain there before. Such a mod doesn't leave with the profile.
+    bool is_only_the_makers(const std::string& path) const;
+    /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
+    std::string game() const;
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -54,12 +56,14 @@ private:
     void read_packs(const std::filesystem::path& data_dir, const std::filesystem::path& game_dir,
                     const std::vector<std::string>& profile_ids);
 
+    std::filesystem::path data_dir_;
+    std::vector<std::string> profile_ids_;
     struct Claim {
         Owner owner;
         Digests digests; // as far as the record tells what it has placed
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
-    std::set<std::string> nobodys_;
+    std::set<std::string> visited_, offered_, laid_there_;
     std::vector<std::string> pack_ids_; // in the order of the player's list
 };
 

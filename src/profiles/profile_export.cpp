@@ -74,8 +74,7 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
 void leave_out_mandatory_mods(Profiles& profiles, const fs::path& game_dir, Selection& selection) {
     const ownership::Records records = profiles.records_of(game_dir);
     std::erase_if(selection.files, [&](const Exported& file) {
-        return records.is_named_by(ownership::Owner::Kind::mandatory,
-                                   file.source.lexically_relative(game_dir).native());
+        return records.is_only_the_makers(file.source.lexically_relative(game_dir).native());
     });
 }
 

@@ -203,6 +203,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
     std::optional<OneAtATime::Turn> no_copies;
     if (delete_files) {
         const auto refuse_when_playing = [&] {
+            games_.ensure_no_post_exit_hook(id);
             if (games_.is_running_or_starting(id)) throw Error("Das Spiel läuft noch. Bitte zuerst beenden.");
         };
         refuse_when_playing();

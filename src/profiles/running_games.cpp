@@ -24,7 +24,13 @@ std::shared_ptr<void> RunningGames::begin_profile_launch(const std::string& prof
     return std::shared_ptr<void>(this, [this, entry](void*) {
         std::lock_guard ending(mutex_);
         starting_.erase(entry);
+        has_ended_.notify_all();
     });
+}
+
+void RunningGames::wait_for_end_of_launch(const std::string& profile_id, std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    has_ended_.wait_for(lock, stop, time_to_end_, [&] { return !starting_.contains(profile_id); });
 }
 
 void RunningGames::register_running_game(GameInstance game, std::shared_ptr<Process> process) {
@@ -47,7 +53,7 @@ void RunningGames::unregister_running_game(std::uint32_t pid) {
         std::lock_guard lock(mutex_);
         std::erase_if(running_, [pid](const Entry& entry) { return entry.game.pid == pid; });
     }
-    unregistered_.notify_all();
+    has_ended_.notify_all();
 }
 
 void RunningGames::tell_running_games(Events& events) const {
@@ -89,6 +95,24 @@ const RunningGames::Entry* RunningGames::find(const std::string& profile_id) con
     return found == running_.end() ? nullptr : &*found;
 }
 
+std::shared_ptr<void> RunningGames::begin_post_exit_hook(const std::string& profile_id) {
+    std::lock_guard lock(mutex_);
+    return std::shared_ptr<void>(this, [this, entry = saving_.insert(profile_id)](void*) {
+        std::lock_guard ending(mutex_);
+        saving_.erase(entry);
+    });
+}
+
+void RunningGames::ensure_no_post_exit_hook(const std::string& profile_id) const {
+    std::lock_guard lock(mutex_);
+    if (saving_.contains(profile_id)) throw Error(post_exit_hook_runs);
+}
+
+bool RunningGames::is_in_use(const std::string& profile_id) const {
+    std::lock_guard lock(mutex_);
+    return starting_.contains(profile_id) || find(profile_id) || saving_.contains(profile_id);
+}
+
 bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     std::unique_lock lock(mutex_);
     const auto find_entry = [&] {
@@ -108,7 +132,7 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     }
     // The caller may want to start the profile again, or to delete it.
     lock.lock();
-    unregistered_.wait_for(lock, stop, time_to_end_, [&] { return find_entry() == running_.end(); });
+    has_ended_.wait_for(lock, stop, time_to_end_, [&] { return find_entry() == running_.end(); });
     return true;
 }
 

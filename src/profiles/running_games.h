@@ -41,6 +41,8 @@ struct json::Describe<GameInstance> {
 /// Tells the list whenever it changes.
 inline constexpr EventOf<std::vector<GameInstance>> game_instances_event{"game-instances"};
 
+inline constexpr const char* post_exit_hook_runs = "Post-Exit-Hook läuft noch…";
+
 class RunningGames {
 public:
     /// A game that is to be ended has this long to save its world.
@@ -51,6 +53,9 @@ public:
     /// already, or when there are too many games.
     /// For launches alone: other work takes a turn (Profiles::take_turn).
     std::shared_ptr<void> begin_profile_launch(const std::string& profile_id);
+
+    /// For whoever has ended a launch that is under way: until the profile is free.
+    void wait_for_end_of_launch(const std::string& profile_id, std::stop_token stop);
 
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);
     /// For whoever follows the game, when its process has ended. A game that was told to end has ended when
@@ -68,6 +73,14 @@ public:
     /// The same test; throws "Dieses Profil wird bereits gestartet" or "Dieses Profil läuft bereits".
     void ensure_not_playing(const std::string& profile_id) const;
 
+    /// As long as what it gives is held, the hook after the profile's last game runs. It may be saving the
+    /// worlds: a launch waits for it, and what else would change them is refused.
+    std::shared_ptr<void> begin_post_exit_hook(const std::string& profile_id);
+    /// Throws "Post-Exit-Hook läuft noch…".
+    void ensure_no_post_exit_hook(const std::string& profile_id) const;
+    /// Whether the profile's game runs or is about to, or the hook after it still runs.
+    bool is_in_use(const std::string& profile_id) const;
+
     /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
     /// started no such game or it has ended by itself.
     bool kill_game_process(std::uint32_t pid, std::stop_token stop);
@@ -84,9 +97,10 @@ private:
     void refuse_when_playing(const std::string& profile_id) const;
 
     const std::chrono::milliseconds time_to_end_;
-    std::condition_variable_any unregistered_;
-    mutable std::mutex telling_; // held from the making of a list until all have heard it
-    mutable std::mutex mutex_;   // guards what follows; held for moments only
+    std::condition_variable_any has_ended_; // a game or a launch
+    mutable std::mutex telling_;            // held from the making of a list until all have heard it
+    mutable std::mutex mutex_;              // guards what follows; held for moments only
     std::vector<Entry> running_;
-    std::set<std::string> starting_; // profiles
+    std::set<std::string> starting_;    // profiles
+    std::multiset<std::string> saving_; // profiles whose post-exit hook runs
 };

@@ -7,6 +7,7 @@
 #include "ownership/game_files.h"
 #include "servers/pack/server_pack_checks.h"
 #include "social/hosted_session.h"
+#include "social/relay_file.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -50,6 +51,7 @@ void Relaunch::start_after_sync(Restart restart, PackSync sync, std::shared_ptr<
         if (!wait_for_game_exit(restart.pid, stop))
             throw Error("Spiel wurde nicht rechtzeitig geschlossen; Profil bleibt unverändert.");
         const bridge::BridgeLaunchContext& game = *restart.game;
+        launch_.hooks.wait_for_post_exit_hook(game.game_dir, stop);
         Profile profile;
         std::shared_ptr<void> starting;
         {
@@ -138,7 +140,11 @@ void Relaunch::write_relay_session_file(const fs::path& game_dir, const std::str
 /// Without the steps that bring mods and packs up to date: they might take back what the server wants.
 void Relaunch::relaunch_game(const Restart& restart, const Profile& profile, const Account& account,
                              std::stop_token stop) {
-    if (restart.hosted_world) write_relay_session_file(restart.game->game_dir, *restart.hosted_world, stop);
+    const fs::path& game_dir = restart.game->game_dir;
+    if (restart.hosted_world)
+        write_relay_session_file(game_dir, *restart.hosted_world, stop);
+    else
+        social::remove_left_relay_file(game_dir);
     launch_.game.launch_minecraft(
         {profile, restart.server, std::nullopt, account.accessToken, account.username, account.uuid}, stop);
 }

@@ -4,6 +4,7 @@
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "profiles/profile_in_making.h"
+#include "profiles/worlds.h"
 #include "sharing/external_formats.h"
 #include "sharing/share_checks.h"
 
@@ -19,6 +20,9 @@ std::string checked_version(const std::optional<std::string>& version, const std
 }
 
 Profile profile_record_for(const Profiles& profiles, const ExternalInstance& instance) {
+    // Without its mods, a world loses their blocks.
+    if (!instance.loader && instance.modsCount > 0)
+        throw Error("Der Mod-Loader der Instanz ist nicht bekannt");
     const std::optional<ModLoader> loader = loader_named(instance.loader.value_or("vanilla"));
     if (!loader) throw Error("Der Mod-Loader der Instanz wird nicht unterstützt: " + *instance.loader);
     const std::string version = checked_version(instance.mcVersion, "Minecraft-Version");
@@ -48,6 +52,14 @@ bool is_a(fs::file_type type, const fs::path& path) {
     const fs::file_type found = fs::symlink_status(path, error).type();
     if (found == fs::file_type::none) throw SystemError(error.value());
     return found == type;
+}
+
+void ensure_no_world_is_played(const fs::path& game_dir) {
+    const fs::path saves = game_dir / "saves";
+    if (!is_a(fs::file_type::directory, saves)) return;
+    for (const FolderEntry& world : list_folder(saves)) {
+        if (!world.is_link) ensure_not_played(saves / world.name);
+    }
 }
 
 void copy_categories(const fs::path& source, const fs::path& target, const ImportCategories& wanted,
@@ -81,7 +93,9 @@ ExternalImportResult import_instance(Profiles& profiles, const ExternalInstance&
         const Profile record = profile_record_for(profiles, instance);
         const fs::path source = source_game_dir(instance);
         ProfileInMaking profile(profiles, record);
+        if (categories.worlds) ensure_no_world_is_played(source);
         copy_categories(source, profile.game_dir(), categories, stop);
+        if (categories.worlds) ensure_no_world_is_played(source); // since the copying began
         result.profileId = profile.store(stop).id;
         result.success = true;
     } catch (const Error& error) {

@@ -78,7 +78,7 @@ Chosen take_as_it_is(SharedFile file, const fs::path& source, FileDigests& diges
 
 /// Each profile gets its own mandatory mods.
 bool is_mandatory(const ownership::Records& records, const std::string& path) {
-    return records.is_named_by(ownership::Owner::Kind::mandatory, path);
+    return records.is_only_the_makers(path);
 }
 
 void pack(const fs::path& archive, const Manifest& manifest, const std::map<std::string, Chosen>& chosen,

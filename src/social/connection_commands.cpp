@@ -22,9 +22,10 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
 
     commands.add("complete_torvane_login", {"sessionId"}, [&](std::stop_token stop, std::string session_id) {
         const std::uint64_t began_under = generation.maker.now();
-        TorvaneAccount account = sign_in.await_account(session_id, began_under, stop);
-        generation.void_account_checks();
-        connection.drop_replaced_session();
+        TorvaneAccount account = sign_in.await_account(session_id, began_under, stop, [&] {
+            generation.void_account_checks();
+            connection.drop_replaced_session();
+        });
         try {
             TorvaneAccount merged = account;
             merge_social_profile_into_account(merged, connection.connect_social_session(stop));

@@ -166,8 +166,11 @@ http::Response SocialApi::send_in_turn(const http::Request& request, std::stop_t
 
 http::Response SocialApi::successful(const http::Request& request, std::stop_token stop) {
     http::Response response = send(request, std::move(stop));
-    if (!response.ok()) fail(response, text_of(response));
-    return response;
+    if (response.ok()) return response;
+    const std::string body = text_of(response);
+    if (response.status() >= 500 && !error_code(body))
+        throw http::Unanswered("Fehler " + response.status_text());
+    fail(response, body);
 }
 
 http::Response SocialApi::get_answer(const std::string& path, std::stop_token stop,

@@ -69,7 +69,8 @@ public:
     /// For requests with rules of their own: sends one whose `url` is a path. Any status comes back.
     http::Response send(const http::Request& request, std::stop_token stop);
     /// The same; another status than 200 to 299 is thrown as the text for the user. A change that may have
-    /// been made all the same throws http::Unanswered.
+    /// been made all the same throws http::Unanswered, also when a gateway has answered in the backend's
+    /// place.
     http::Response successful(const http::Request& request, std::stop_token stop);
     /// The same as `send` with the session as it is, for who must not wait for a renewal.
     http::Response send_at_once(const http::Request& request, std::stop_token stop);

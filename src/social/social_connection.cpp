@@ -40,8 +40,11 @@ void SocialConnection::disconnect_social_session(std::stop_token stop) {
 }
 
 void SocialConnection::drop_replaced_session() {
-    const std::unique_lock lock = renewal_.hold_renewals();
     session_.clear_social_session();
+    // A renewal under way may bring the old one back.
+    const std::unique_lock lock = renewal_.hold_renewals();
+    const std::optional<SocialTokens> held = session_.social_session_tokens();
+    if (held && held->refresh != stored_refresh_token(vault_)) session_.clear_social_session();
 }
 
 std::optional<http::Response> SocialConnection::send_activity(const http::Request& request,

@@ -63,6 +63,8 @@ void store::add_store_commands(Commands& commands, SocialApi& api) {
         return change_store<StorePurchaseResponse>(api, "/store/purchase", {{"itemId", item_id}}, stop);
     });
     commands.add("social_get_store_topup_url", {}, [&](std::stop_token stop) {
-        return require_checkout_url(change_store<StoreTopupLink>(api, "/store/topup", {}, stop));
+        // Nothing is paid by asking where to pay.
+        http::Response response = api.successful(payment_request("/store/topup", {}), stop);
+        return require_checkout_url(SocialApi::read_body<Envelope<StoreTopupLink>>(response).data);
     });
 }

@@ -66,7 +66,8 @@ TEST(LoginCallback, TakesOneExactRequest) {
         {request(good, "Host: 127.0.0.1:42069\r\n", ""), invalid},
         {"POST" + request(good).substr(3), invalid},
         {request(good) + "more", invalid},
-        {request(good, "Host: 127.0.0.1:42069\r\nCookie: " + std::string(8192, 'c') + "\r\n"), invalid},
+        {request(good, "Host: 127.0.0.1:42069\r\nCookie: " + std::string(32'000, 'c') + "\r\n"), code},
+        {request(good, "Host: 127.0.0.1:42069\r\nCookie: " + std::string(32'768, 'c') + "\r\n"), invalid},
         {"\r\n\r\n", invalid},
         {"", invalid},
     };
@@ -91,19 +92,17 @@ TEST_F(LoginCallbackTest, AnswersUntilTheCodeComes) {
     EXPECT_EQ(serve(50ms).get(), "too late");
 }
 
-TEST_F(LoginCallbackTest, SilentConnectionsHoldItUpForTwoSecondsAtMost) {
+TEST_F(LoginCallbackTest, SilentConnectionsDontHoldItUp) {
     std::future<std::string> code = serve();
     connect_to(port); // gone again at once
     const Descriptor half = connect_to(port);
     write_all(half.number(), "GET /?code=abc");
     std::vector<Descriptor> silent;
-    for (int i = 0; i < 6; ++i) silent.push_back(connect_to(port));
-    EXPECT_TRUE(browse(address).starts_with("HTTP/1.1 400")); // the eighth
-
-    silent.push_back(connect_to(port));
+    for (int i = 0; i < 50; ++i) silent.push_back(connect_to(port));
     const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(browse(address).starts_with("HTTP/1.1 400"));
     browse(address + "?code=abc&state=xyz");
-    EXPECT_GT(std::chrono::steady_clock::now() - start, 1s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
     EXPECT_EQ(code.get(), "abc");
     EXPECT_EQ(read_to_end(half), "");
 }

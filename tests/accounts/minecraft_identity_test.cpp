@@ -74,6 +74,34 @@ TEST_F(MinecraftIdentityTest, OnlyWhatTheServiceSaysOfTheSessionIsRemembered) {
     EXPECT_EQ(verify(), "");
 }
 
+TEST_F(MinecraftIdentityTest, WhatElseItsHostRefusesKeepsNobodyFromPlaying) {
+    clock.stop();
+    const std::string exchange = "/authentication/login_with_xbox", skins = "/minecraft/profile/skins";
+    const http::Headers own = {{"Authorization", "Bearer a-token-1"}};
+    const std::tuple<std::string, http::Headers, int> refusals[] = {
+        {exchange, {}, 503}, {exchange, {}, 429}, {exchange, {}, 403}, {exchange, {}, 401}, {skins, own, 401},
+    };
+    for (const auto& [refused, headers, status] : refusals) {
+        internet.answer(host, "*", PretendedAnswer{.status = status});
+        internet.answer(host, path, PretendedAnswer{.body = R"({"id":"abcd"})"});
+        clock.advance(2h); // past the pauses of the case before
+        web.send_guarded_request({}, {"POST", "https://" + host + refused, headers, {}, {}, {}});
+        EXPECT_EQ(verify(), "") << refused << " " << status;
+    }
+
+    // Nor does another account's session.
+    for (const int status : {401, 403, 429, 503}) {
+        internet.answer(host, path, [status = status](const PretendedRequest& request) {
+            if (request.header("authorization") == "Bearer a-token-1")
+                return PretendedAnswer{.body = R"({"id":"abcd"})"};
+            return PretendedAnswer{.status = status};
+        });
+        clock.advance(2h);
+        EXPECT_NE(verify("ef-gh", "a-token-2"), "");
+        EXPECT_EQ(verify(), "") << status;
+    }
+}
+
 TEST_F(MinecraftIdentityTest, AllWhoWaitForACheckGetItsOneFailure) {
     std::atomic<int> asking = 0;
     PretendedService service(internet);

@@ -85,8 +85,10 @@ private:
         return environment;
     }
     static std::filesystem::path install(const std::filesystem::path& folder) {
-        std::filesystem::copy_file(launcher_program(), folder / "torvane-launcher",
-                                   std::filesystem::copy_options::skip_existing);
+        for (const char* program : {"torvane-launcher", "torvane-output-reader"}) {
+            std::filesystem::copy_file(launcher_program().replace_filename(program), folder / program,
+                                       std::filesystem::copy_options::skip_existing);
+        }
         PretendedMicrosoft::install_window(folder);
         return folder / "torvane-launcher";
     }

@@ -121,19 +121,15 @@ TEST_F(BridgeTest, AnswersWhateverIsSent) {
     for (const auto& [sent, answer] : cases) EXPECT_EQ(send(sent), answer) << sent.substr(0, 200);
 }
 
-TEST_F(BridgeTest, SilentStrangersKeepTheGameOutForThreeSecondsAtMost) {
+TEST_F(BridgeTest, SilentStrangersDontKeepTheGameOut) {
     open();
     std::vector<Descriptor> silent;
-    for (int i = 0; i < 8; ++i) silent.push_back(connect_to(handle->port));
-    EXPECT_EQ(read_to_end(connect_to(handle->port)), "");
+    for (int i = 0; i < 9; ++i) silent.push_back(connect_to(handle->port));
+    EXPECT_EQ(send(line()), echo);
+    EXPECT_EQ(read_to_end(silent.front()), "") << "its place was taken";
+    EXPECT_EQ(read_to_end(silent.back()), no_request);
     for (int i = 0; i < 1000; ++i) connect_to(handle->port);
-    for (const Descriptor& connection : silent) EXPECT_EQ(read_to_end(connection), no_request);
-    EXPECT_TRUE(eventually([&] {
-        return error_of([&] {
-                   if (send(line()) != echo) throw Error("full");
-               })
-            .empty();
-    }));
+    EXPECT_EQ(send(line()), echo);
 }
 
 TEST_F(BridgeTest, WhoIsConnectedAtItsEndIsStillAnswered) {

@@ -1,5 +1,6 @@
 // The mods that the maker demands of every modded profile.
 #include "content/content_fixture.h"
+#include "core/archive/archive.h"
 
 namespace {
 
@@ -98,20 +99,68 @@ TEST_F(MandatoryModsTest, FilesWhoseOwnersWereNeverNotedStayOnlyForOneThatFailed
     EXPECT_EQ(required(), mods());
 }
 
-TEST_F(MandatoryModsTest, AnEmptyOrUnreadableListChangesNothing) {
-    ASSERT_EQ(sync({file("core.jar")}), "1");
-    const PretendedAnswer answers[] = {{.body = R"({"mods":[]})"},
-                                       {.body = R"({"mods":null})"},
-                                       {.body = "<html>"},
-                                       {.body = ""},
-                                       {.status = 500},
-                                       {.status = 429}};
+TEST_F(MandatoryModsTest, AnUnreadableListChangesNothingAndAnEmptyOneLeavesTheFilesToThePlayer) {
+    put_file(dir / "mods/mine.jar", jar_of("mine.jar"));
+    ASSERT_EQ(sync({file("core.jar"), file("mine.jar")}), "1");
+    const PretendedAnswer answers[] = {
+        {.body = R"({"mods":null})"}, {.body = "<html>"}, {.body = ""}, {.status = 500}, {.status = 429}};
     for (const PretendedAnswer& answer : answers) {
         internet.answer(PretendedCatalog::content, "/api/mandatory-mods", answer);
         EXPECT_EQ(text(ask("inject_mandatory_mods")), "0") << answer.status << answer.body;
-        EXPECT_EQ(mods(), Names{"core.jar"});
-        EXPECT_EQ(required(), Names{"core.jar"});
+        EXPECT_EQ(mods(), (Names{"core.jar", "mine.jar"}));
+        EXPECT_EQ(required(), (Names{"core.jar", "mine.jar"}));
     }
+    EXPECT_EQ(sync({}), "0");
+    EXPECT_EQ(mods(), (Names{"core.jar", "mine.jar"}));
+    EXPECT_EQ(required(), Names{});
+    ask("toggle_mod", {{"filename", "core.jar"}});
+    EXPECT_EQ(mods(), (Names{"core.jar.disabled", "mine.jar"})) << "it may crash his game";
+
+    // Demanded again, it is the maker's as before, and the player's stays his.
+    EXPECT_EQ(sync({file("core.jar"), file("mine.jar")}), "1");
+    EXPECT_EQ(sync({file("next.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"mine.jar", "next.jar"}));
+}
+
+TEST_F(MandatoryModsTest, AnOfferedModIsUpdatedAndGoesWithItsGame) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+    };
+    const auto entry = [&](const std::string& version, bool is_required) {
+        Object described = catalog.mandatory_file("map-" + version + ".jar", jar(version));
+        described["required"] = is_required;
+        return described;
+    };
+    EXPECT_EQ(sync({entry("1", false)}), "1");
+    EXPECT_EQ(sync({entry("2", false)}), "1");
+    EXPECT_EQ(mods(), Names{"map-2.jar"});
+    EXPECT_EQ(sync({entry("3", true)}), "1");
+    EXPECT_EQ(mods(), Names{"map-3.jar"});
+    EXPECT_EQ(required(), Names{"map-3.jar"});
+    EXPECT_EQ(sync({entry("4", false), file("core.jar")}), "2");
+    EXPECT_EQ(mods(), (Names{"core.jar", "map-4.jar"}));
+
+    Value profile = run("get_profiles").get<Array>()->front().get<Array>()->back();
+    profile["version"] = "1.21";
+    run("update_profile", {{"profile", profile}});
+    EXPECT_EQ(sync({file("other.jar")}), "1");
+    EXPECT_EQ(mods(), Names{"other.jar"});
+}
+
+TEST_F(MandatoryModsTest, WhatThePlayerHadBeforeIsHisInItsNextVersionToo) {
+    const auto jar = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+    };
+    put_file(dir / "mods/map-1.jar", jar("1"));
+    EXPECT_EQ(sync({catalog.mandatory_file("map-1.jar", jar("1"))}), "0");
+    EXPECT_EQ(sync({catalog.mandatory_file("map-2.jar", jar("2"))}), "1");
+    EXPECT_EQ(mods(), Names{"map-2.jar"});
+    EXPECT_EQ(required(), Names{"map-2.jar"});
+    const fs::path zip = folder / "backup.trvp";
+    run("export_profile_cmd", {{"profileId", id}, {"outputPath", zip.string()}, {"options", Object{}}});
+    EXPECT_TRUE(ArchiveReader(zip).find("mods/map-2.jar"));
+    EXPECT_EQ(sync({file("next.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"map-2.jar", "next.jar"}));
 }
 
 TEST_F(MandatoryModsTest, AnotherVersionCountsAsThereUnlessItIsSwitchedOff) {

@@ -62,15 +62,20 @@ TEST_F(LoopbackTest, AHugeRequestGetsItsHugeAnswer) {
     EXPECT_EQ(answer.get().size(), 2 * huge.size());
 }
 
-TEST_F(LoopbackTest, ASilentClientHoldsUpNobodyWhileThereIsRoom) {
+TEST_F(LoopbackTest, ANewcomerTakesThePlaceOfTheOldestWhoHasntAsked) {
     LoopbackServer server = lines();
-    const Descriptor silent = client(""), first = client("first\n");
+    const Descriptor silent = client(""), half = client("half"), first = client("first\n");
     LoopbackRequest unanswered = *server.next_request({});
     EXPECT_EQ(unanswered.text, "first\n");
+    EXPECT_EQ(read_to_end(silent), "");
+
+    write_all(half.number(), " two\n");
+    LoopbackRequest second = *server.next_request({});
+    EXPECT_EQ(second.text, "half two\n");
 
     const Descriptor turned_away = client("");
     while (!wait_readable(turned_away.number(), {}, 0ms)) EXPECT_FALSE(server.next_request({}, soon()));
-    EXPECT_EQ(read_to_end(turned_away), "");
+    EXPECT_EQ(read_to_end(turned_away), "") << "all are being answered";
 
     unanswered.answer("");
     const Descriptor next = client("next\n");

@@ -175,6 +175,58 @@ TEST(Process, GoesOnWithoutItsOwnerAndLeavesNothingBehind) {
     EXPECT_FALSE(std::filesystem::exists("/proc/" + std::to_string(pid)));
 }
 
+/// How many processes other than ours have this pipe in the place of their output.
+std::size_t users_of(const std::string& pipe) {
+    std::size_t count = 0;
+    for (const auto& process : std::filesystem::directory_iterator("/proc")) {
+        std::error_code unknown;
+        count += std::filesystem::read_symlink(process.path() / "fd/1", unknown) == pipe;
+    }
+    return count;
+}
+
+TEST(Process, CanGoOnPrintingWhenItsOwnerNoLongerReads) {
+    // It says which pipe it has, and later more than a pipe holds.
+    const std::string script = "readlink /proc/$$/fd/1; while [ ! -e go ]; do sleep 0.01; done; "
+                               "head -c 300000 /dev/zero && head -c 300000 /dev/zero >&2 && touch done";
+    for (const Process::Stream errors : {Process::Stream::pipe, Process::Stream::output}) {
+        TemporaryFolder folder;
+        Process::Options options = shell(script);
+        options.folder = folder;
+        options.output = Process::Stream::pipe;
+        options.errors = errors;
+        options.is_read_on = true;
+        std::optional<Process> process(std::in_place, options);
+        char text[100];
+        const std::string pipe(trim(std::string_view(text, process->read_output(text, sizeof text))));
+        EXPECT_GE(users_of(pipe), 2u) << "the program, and who reads on";
+        const std::string children = read_file("/proc/thread-self/children");
+        for (const std::string_view child : split_white_space(children))
+            EXPECT_NE(read_file("/proc/" + std::string(child) + "/comm"), "torvane-output-\n");
+
+        process.reset();
+        write_file_atomic(folder / "go", "");
+        for (int i = 0; i < 1000 && users_of(pipe) > 0; ++i) std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(users_of(pipe), 0u);
+        EXPECT_TRUE(std::filesystem::exists(folder / "done"));
+    }
+}
+
+TEST(Process, IsReadToItsEndOnlyByItsOwner) {
+    Process::Options options = shell("head -c 300000 /dev/zero; readlink /proc/$$/fd/1 >&2");
+    options.output = options.errors = Process::Stream::pipe;
+    options.is_read_on = true;
+    Process process(options);
+    std::size_t size = 0;
+    std::string pipe;
+    const auto exit = process.wait_and_read([&](std::string_view piece) { size += piece.size(); },
+                                            [&](std::string_view piece) { pipe += piece; });
+    EXPECT_EQ(exit->code, 0);
+    EXPECT_EQ(size, 300000u);
+    for (int i = 0; i < 1000 && users_of(std::string(trim(pipe))) > 0; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(users_of(std::string(trim(pipe))), 0u) << "it has ended with the program";
+}
+
 TEST(RunProcess, ReadsBothOutputsUpToTheLimit) {
     // Far more than the pipes hold, so that a program whose output isn't read would never end.
     const FinishedProcess finished =

@@ -68,6 +68,31 @@ TEST_F(BuiltLauncher, KnowsItsGameAgainAfterItWasKilled) {
     EXPECT_EQ(launcher.end(), 0);
 }
 
+TEST_F(BuiltLauncher, IsOutlivedByAWrapperThatTalks) {
+    write_file_atomic(folder / "wrapper", "#!/bin/sh\n\"$@\" &\nwhile [ ! -e go ]; do sleep 0.01; done\n"
+                                          "/bin/echo now && /bin/echo then >&2 && touch talked\nwait\n");
+    std::filesystem::permissions(folder / "wrapper", std::filesystem::perms(0755));
+    for (const bool is_killed : {true, false}) {
+        OnlineProgram launcher(folder, internet);
+        const json::Object player = launcher.sign_in();
+        const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
+        json::Value settings = launcher.run("get_settings");
+        settings["gameWrapperHook"] = (folder / "wrapper").native();
+        launcher.run("save_settings", {{"settings", settings}});
+        launcher.run("launch_game", player);
+        launcher.wait_for("game-log-line", "line", "the game runs");
+        if (is_killed) launcher.process().kill();
+        launcher.end();
+        write_file_atomic(game_dir / "go", "");
+        EXPECT_TRUE(eventually([&] { return std::filesystem::exists(game_dir / "talked"); })) << is_killed;
+
+        OnlineProgram next(folder, internet);
+        EXPECT_EQ(next.run("list_game_instances").get<json::Array>()->size(), 1u);
+        EXPECT_EQ(next.run("kill_game"), true);
+        next.end();
+    }
+}
+
 TEST_F(BuiltLauncher, IsOutlivedByAHookThatTalks) {
     std::filesystem::path game_dir;
     {

@@ -6,6 +6,7 @@
 #include "core/torvane_services.h"
 #include "launch/game_dir_files.h"
 #include "launch_fixture.h"
+#include "stand_ins/pretended_microsoft.h"
 #include "stand_ins/pretended_torvane.h"
 
 #include <future>
@@ -276,6 +277,23 @@ TEST_F(LaunchTest, PlaysWithTheRightAccountOnly) {
     });
     EXPECT_EQ(failure(player("anna")),
               R"("Das mit diesem Profil verknüpfte Microsoft-Konto ist nicht mehr angemeldet.")");
+}
+
+TEST_F(LaunchTest, PlaysWhileTheServiceThatRenewsSessionsIsDown) {
+    PretendedMicrosoft microsoft(internet);
+    sign_in("anna");
+    Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
+        saved.microsoftAccounts.front().refreshToken = microsoft.refresh_token_of("anna");
+    });
+    internet.answer("api.minecraftservices.com", "/authentication/login_with_xbox", {.status = 503});
+    clock().advance(std::chrono::hours(21));
+    create_profile("p");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(call("launch_game", player("anna")).text_at("profileName"), "p");
+        call("kill_game");
+        launcher().wait_for_work();
+    }
+    EXPECT_FALSE(internet.requests("api.minecraftservices.com", "/authentication/*").empty());
 }
 
 TEST_F(LaunchTest, NobodyPlaysWhoHasSignedOutMeanwhile) {

@@ -2,6 +2,8 @@
 #include "app/launcher.h"
 #include "app/rooms.h"
 #include "launch_fixture.h"
+#include "stand_ins/pretended_catalog.h"
+#include "stand_ins/pretended_loaders.h"
 
 #include <future>
 
@@ -112,6 +114,73 @@ TEST_F(LeftGamesTest, ALaunchWaitsForTheHookOfTheLastGame) {
         put_file(dir / "go");
         launcher().wait_for_work();
         fs::remove(dir / "order");
+    }
+}
+
+TEST_F(LeftGamesTest, WhatAHookMayBeSavingIsLeftAlone) {
+    const PretendedCatalog catalog{internet};
+    publish_loader(minecraft, ModLoader::fabric, "0.15.7");
+    id = create_profile("Insel", {{"loader", "fabric"},
+                                  {"loaderVersion", "0.15.7"},
+                                  {"useCustomHooks", true},
+                                  {"gamePostExitHook", slow_hook}});
+    dir = game_dir(id);
+    const json::Value pack =
+        run("create_sync_pack", {{"name", "Pack"}, {"profileIds", json::Array{id}}}).text_at("id");
+    const json::Object game{{"packId", pack}, {"gameVersion", "1.20.4"}, {"loader", "fabric"}};
+    const auto with = [](json::Object arguments, const json::Object& more) {
+        arguments.insert(more.begin(), more.end());
+        return arguments;
+    };
+    put_file(folder / "a.toml");
+    run("add_pack_file", with(game, {{"file", (folder / "a.toml").native()}, {"target", "config/a.toml"}}));
+    put_file(dir / "end", "0");
+    run("launch_game", player("anna"));
+    ASSERT_TRUE(comes("hook-runs"));
+    for (const bool is_restarted : {false, true}) {
+        if (is_restarted) quit();
+        const json::Value refusal = "Post-Exit-Hook läuft noch…";
+        EXPECT_EQ(call("delete_profile", {{"profileId", id}, {"deleteFiles", true}}), refusal);
+        EXPECT_EQ(call("apply_prepared_pack", {{"packId", pack}}), refusal);
+        EXPECT_EQ(call("apply_pack_directory", with(game, {{"directory", dir.native()}, {"preview", false}})),
+                  refusal);
+    }
+
+    // A launch waits, and so does what it brings.
+    run("set_prepared_auto_apply", {{"packId", pack}, {"enabled", true}});
+    forget_events();
+    auto next = std::async(std::launch::async, [&] { return call("launch_game", player("anna")); });
+    EXPECT_TRUE(eventually([&] {
+        const std::vector<json::Value> told = heard("download-progress");
+        return !told.empty() && told.back().text_at("file") == "Post-Exit-Hook läuft noch…";
+    }));
+    EXPECT_FALSE(fs::exists(dir / "config/a.toml"));
+    put_file(dir / "go");
+    EXPECT_EQ(next.get().text_at("profileName"), "Insel");
+    EXPECT_TRUE(fs::exists(dir / "config/a.toml"));
+    ASSERT_TRUE(comes("hook-runs"));
+    put_file(dir / "go");
+    launcher().wait_for_work();
+    EXPECT_EQ(call("delete_profile", {{"profileId", id}, {"deleteFiles", true}}), nullptr);
+}
+
+TEST_F(LeftGamesTest, AHookBeforeTheGameThatHangsCanBeEndedByThePlayer) {
+    set_hooks("touch hook-runs; while [ ! -e go ]; do sleep 0.01; done", "");
+    // It may end as if all were well.
+    for (const char* at_end : {"", "trap 'exit 0' TERM; "}) {
+        launcher().rooms().profiles.store.change([&](ProfileStore& store) {
+            std::string& hook = store.find(id)->gamePreLaunchHook;
+            hook = at_end + hook;
+        });
+        auto launch = std::async(std::launch::async, [&] { return call("launch_game", player("anna")); });
+        ASSERT_TRUE(comes("hook-runs"));
+        EXPECT_EQ(call("launch_game", player("anna")), "Dieses Profil wird bereits gestartet");
+        EXPECT_EQ(call("kill_profile_instance", {{"profileId", id}}), true);
+        put_file(dir / "go");
+        EXPECT_TRUE(call("launch_game", player("anna")).find("pid")) << "at once";
+        EXPECT_EQ(launch.get(), "Start abgebrochen: Der Pre-Launch-Hook wurde beendet.");
+        EXPECT_EQ(call("kill_profile_instance", {{"profileId", id}}), true);
+        for (const char* file : {"go", "hook-runs"}) fs::remove(dir / file);
     }
 }
 

@@ -297,7 +297,7 @@ TEST_F(MakerPackTest, ARepairBringsBackWhatIsDamagedAndLeavesTheUserHisFiles) {
 
     site.set_modpack("p", {});
     update();
-    EXPECT_EQ(mods(), Names{"Sound (2).jar.disabled"});
+    EXPECT_EQ(mods(), (Names{"Sound (2).jar.disabled", "Sound.jar"})) << "in the place of his own";
     EXPECT_EQ(read_file(dir / "mods/Sound (2).jar.disabled"), "mine");
     EXPECT_EQ(read_file(dir / "options.txt"), "mine");
 }

@@ -92,7 +92,8 @@ TEST_P(OneFileEachTest, WhoeverBringsAnotherVersion) {
     EXPECT_THAT(update_to({"a-4.jar", "c-1.jar"}),
                 ElementsAre("a-4.jar.disabled", "b-1.jar", "c-1.jar", "c-own.jar.disabled", "d.jar"))
         << "what is mandatory stays, and no build of the player's is deleted";
-    EXPECT_THAT(update_to({}), ElementsAre("b-1.jar", "c-own.jar.disabled", "d.jar"));
+    EXPECT_THAT(update_to({}), ElementsAre("b-1.jar", "c-1.jar", "c-own.jar.disabled", "d.jar"))
+        << "his world has the blocks of c";
 }
 
 TEST_P(OneFileEachTest, APlatformsFileOfTheSameNameIsNoBuildOfThePlayers) {

@@ -253,6 +253,38 @@ TEST_F(PackUpdateTest, AnOlderVersionIsNoUpdate) {
     }
 }
 
+TEST_F(PackUpdateTest, AProfileThatGoesBackToAnOlderGameGetsThatOnesRelease) {
+    modrinth.add_project("insel", "Insel", "modpack");
+    curseforge.add_project(9, "Insel", 4471);
+    for (const bool on_modrinth : {true, false}) {
+        for (const std::uint64_t number : {1, 2}) {
+            const std::string name = std::to_string(number), game = number == 1 ? "1.20.1" : "1.20.4",
+                              date = "2026-0" + name + "-01T00:00:00Z";
+            if (on_modrinth)
+                modrinth.add_version({.id = name,
+                                      .project = "insel",
+                                      .filename = name,
+                                      .bytes = mrpack({}),
+                                      .changes = {{"date_published", date}, {"game_versions", Array{game}}}});
+            else
+                curseforge.add_file(
+                    {.id = number,
+                     .project = 9,
+                     .filename = name + ".zip",
+                     .bytes = curseforge_zip({}),
+                     .changes = {{"fileDate", date}, {"gameVersions", Array{game, "Fabric"}}}});
+        }
+        queue(on_modrinth ? Object{{"kind", "modrinthMod"}, {"versionId", "2"}}
+                          : Object{{"kind", "curseforgeMod"}, {"fileId", 2}});
+        Value profile = run("get_profiles").get<Array>()->front().get<Array>()->back();
+        profile["version"] = "1.20.1";
+        run("update_profile", {{"profile", profile}});
+        EXPECT_EQ(*check().find("updateAvailable"), true);
+        update();
+        EXPECT_EQ(installed_version(), "1");
+    }
+}
+
 TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
     go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
     publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));

@@ -4,6 +4,7 @@
 #include "app/rooms.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "ownership/mod_ids.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_jar.h"
 
@@ -87,6 +88,15 @@ protected:
             .fate_of(bringer, {path, digests_of(jar(version)), {}}, {});
     }
     Names mods() const { return files_below(dir / "mods"); }
+    json::Value with_version(const std::string& version) {
+        const json::Value stored = run("get_profiles");
+        for (json::Value profile : *stored.get<json::Array>()->front().get<json::Array>()) {
+            if (profile.text_at("id") != id) continue;
+            profile["version"] = version;
+            return profile;
+        }
+        return {};
+    }
 
     const std::string id;
     const fs::path dir;
@@ -277,6 +287,95 @@ TEST_F(GameFilesTest, OneProjectIsToldByTheIndexAndByTheIdInTheJar) {
     EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"new.zip"});
     const IndexEntries entries = ContentIndex(dir, base().clock, base().log).load_content_index();
     EXPECT_EQ(entries.at("resourcepacks/new.zip").projectId, "r");
+}
+
+TEST_F(GameFilesTest, WhatStandsForAModOfThePlayersStaysWhenItIsDropped) {
+    const auto drop = [&](const Bringer& bringer, const std::string& version) {
+        work(bringer, {}, {{"mods/" + version + ".jar", digests_of(jar(version))}});
+        return mods();
+    };
+    for (const Kind kind : {Kind::pack, Kind::modpack, Kind::pack_at_launch}) {
+        put("mods/a-1.jar", "a-1"); // his own, in whose place something comes
+        bring({Kind::pack}, "mods/a-2.jar", "a-2");
+        bring({Kind::modpack}, "mods/a-3.jar", "a-3");
+        EXPECT_EQ(drop({kind}, "a-3"), (Names{"a-1.jar.disabled", "a-3.jar"}));
+
+        run("update_profile", {{"profile", with_version("1.21")}});
+        EXPECT_EQ(drop({kind}, "a-3"), Names{"a-1.jar.disabled"}) << "it wouldn't start there";
+        run("update_profile", {{"profile", with_version("1.20.4")}});
+        fs::remove_all(dir);
+    }
+    // What was never his goes: one that he had switched off, or that only updates a modpack's.
+    put("mods/a-1.jar.disabled", "a-1");
+    index("a-1.jar", "a");
+    bring({Kind::server}, "mods/a-2.jar", "a-2");
+    EXPECT_EQ(drop({Kind::modpack}, "a-2"), Names());
+    put("mods/b-1.jar", "b-1");
+    index("b-1.jar", "b");
+    record(Owner::Kind::modpack, "b-1.jar");
+    bring({Kind::player}, "mods/b-2.jar", "b-2");
+    bring({Kind::modpack}, "mods/b-3.jar", "b-3");
+    EXPECT_EQ(drop({Kind::modpack}, "b-3"), Names());
+}
+
+TEST_F(GameFilesTest, WhatIsSwitchedOffDisplacesNothingThatRuns) {
+    for (const Kind kind : {Kind::modpack, Kind::pack, Kind::pack_at_launch}) {
+        put("mods/a-1.jar.disabled", "a-1");
+        put("mods/a-2.jar", "a-2");
+        bring({kind}, "mods/a-1.jar", "a-1");
+        EXPECT_EQ(mods(), (Names{"a-1.jar.disabled", "a-2.jar"}));
+    }
+}
+
+TEST_F(GameFilesTest, TheIndexKnowsAFileByItsContent) {
+    bring({Kind::player}, "mods/a.jar", "a-1");
+    put("mods/a.jar", "a-patched"); // by the player
+    bring({Kind::modpack}, "mods/a-2.jar", "a-2");
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "a.jar.disabled"}));
+    fs::remove_all(dir);
+
+    bring({Kind::player}, "mods/a.jar", "a-1");
+    put("mods/a.jar", "b-1"); // another mod under the old name
+    bring({Kind::modpack}, "mods/a-2.jar", "a-2");
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "a.jar"}));
+    fs::remove_all(dir);
+
+    bring({Kind::player}, "mods/a.jar", "a-1");
+    put_file(dir / "mods/a.jar", "cut off"); // damaged, and no build of his
+    bring({Kind::modpack}, "mods/a-2.jar", "a-2");
+    EXPECT_EQ(mods(), Names{"a-2.jar"});
+}
+
+TEST_F(GameFilesTest, OnlyAJarOrZipIsSwitchedOffByItsName) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"mods/a.jar.disabled", "mods", "mods/a.jar"},
+        {"shaderpacks/s.ZIP", "shaderpacks", "shaderpacks/s.ZIP"},
+        {"shaderpacks/s.zip.txt", "", "shaderpacks/s.zip.txt"},
+        {"resourcepacks/LICENSE", "", "resourcepacks/LICENSE"},
+        {"kubejs/c.js.disabled", "", "kubejs/c.js.disabled"},
+        {"mods/1.20/a.jar.disabled", "", "mods/1.20/a.jar.disabled"},
+    };
+    for (const auto& [path, folder, name] : cases) {
+        EXPECT_EQ(project_folder(path), folder) << path;
+        EXPECT_EQ(name_of(path), name) << path;
+    }
+    put_file(dir / "kubejs/c.js.disabled", "the player's");
+    work({Kind::modpack}, {}, {{"kubejs/c.js", {}}});
+    EXPECT_TRUE(fs::exists(dir / "kubejs/c.js.disabled"));
+}
+
+TEST_F(GameFilesTest, AJarTellsItsModsInEveryForm) {
+    const std::tuple<std::string, std::string, std::set<std::string>> cases[] = {
+        {"fabric.mod.json", "{\"id\":\"a\",\"description\":\"two\nlines\"}", {"a"}},
+        {"mcmod.info", R"([{"modid":"a"},{"modid":"b"}])", {"a", "b"}},
+        {"mcmod.info", R"({"modListVersion":2,"modList":[{"modid":"a"}]})", {"a"}},
+        {"mcmod.info", R"([{"modid":"examplemod"}])", {}},
+        {"META-INF/mods.toml", "[[mods]]\nmodId=\"${mod_id}\"", {}},
+    };
+    for (const auto& [entry, text, ids] : cases) {
+        put_file(folder / "x.jar", zip_of({{entry, text}}));
+        EXPECT_EQ(mod_ids_of(folder / "x.jar"), ids) << text;
+    }
 }
 
 TEST_F(GameFilesTest, TheLaunchersOwnRecordsAreNobodysToBringOrTake) {

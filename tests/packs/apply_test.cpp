@@ -235,7 +235,8 @@ TEST_F(PackApplyTest, AProjectHasOneFileAndNothingOfSomebodyElsesGoes) {
     prepare("update_pack_data", {{"path", "mods/own-1.jar"}});
     add_data("mods/own-2.jar", "own 2", "keep");
     const std::string second = apply();
-    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"beta.jar", "build.jar.disabled", "own-2.jar"}));
+    EXPECT_EQ(files_below(anna_dir / "mods"),
+              (Names{"alpha-1.jar", "beta.jar", "build.jar.disabled", "own-2.jar"}));
     EXPECT_EQ(files_below(ben_dir / "mods"), (Names{"alpha-1.jar", "own-2.jar"}));
 
     EXPECT_EQ(undo(second), undone);
@@ -383,12 +384,13 @@ TEST_F(PackApplyTest, WhatWasReplacedComesBackOnceTheNewIsOutOfTheWay) {
 
 TEST_F(PackApplyTest, AnOwnBuildThatHasComeBackIsStillThePlayers) {
     add_mod("alpha");
-    put_file(anna_dir / "mods/alpha.jar", "my own build");
+    const std::string build = jar_of("my own build");
+    put_file(anna_dir / "mods/alpha.jar", build);
     for (int applications = 0; applications < 2; ++applications) {
         const std::string backup = apply();
         EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha (2).jar.disabled", "alpha.jar"}));
         EXPECT_EQ(undo(backup), undone);
-        EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", "my own build"}}));
+        EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", build}}));
     }
 }
 

@@ -363,8 +363,11 @@ TEST_F(GameRequestsTest, RenewsAndComesBackToWhereItWas) {
     const std::string first = play();
     EXPECT_EQ(ask("renew", {{"sessionId", "no id"}}), "Ungültige Weltkennung");
     EXPECT_EQ(ask("renew", {{"port", 0}}), "Ungültige Serveradresse");
+    // It came from a friend's world.
+    put_file(dir / ".torvane/relay-session.json", R"({"autoJoin":true,"joinCode":"c","sessionId":"s"})");
     ASSERT_EQ(ask("renew"), kind("restart"));
     EXPECT_NE(restart().find(server), std::string::npos);
+    EXPECT_FALSE(fs::exists(dir / ".torvane/relay-session.json")) << "it would go back there";
 
     ASSERT_EQ(ask("renew", {{"address", "localhost"}}), kind("restart"));
     const std::string third = restart();

@@ -10,6 +10,7 @@
 #include "servers/pack/older_pack_files.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/pretended_catalog.h"
+#include "stand_ins/pretended_jar.h"
 
 namespace fs = std::filesystem;
 using namespace servers;
@@ -42,7 +43,8 @@ protected:
             if (between) between(staging.path());
             Rooms& rooms = launcher().rooms();
             const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
-            ownership::GameFiles files(rooms.packs.context.base, dir, {}, turn);
+            ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir),
+                                       turn);
             sync.apply_prepared_server_pack(staging, files, {});
         });
     }
@@ -107,6 +109,45 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
     StagingFolder::clear_left_behind(dir);
     EXPECT_EQ(contents_of(dir), expected);
     EXPECT_EQ(staging_folders(dir).size(), 1u);
+}
+
+TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const auto map = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+    };
+    const auto visit = [&](std::vector<PackFile> mods) {
+        mods.push_back(file("mods/chat.jar", "chat"));
+        EXPECT_EQ(synchronise(sync_of(std::move(mods))), "");
+        std::vector<std::string> left = files_below(dir / "mods");
+        std::erase(left, "chat.jar");
+        return left;
+    };
+    using Names = std::vector<std::string>;
+    const auto begin_again = [&](const std::string& name) {
+        fs::remove_all(dir);
+        put_file(dir / "mods" / name, map("1"));
+    };
+    for (const char* record : {"", "modpack_source.json"}) { // his own build; a modpack's
+        for (const std::string name : {"map-1.jar", "map.jar"}) {
+            begin_again(name);
+            if (*record) put_file(dir / record, R"({"managedPaths":["mods/)" + name + "\"]}");
+            visit({file("mods/map.jar", map("2"))});
+            EXPECT_EQ(read_file(dir / "mods/map.jar"), map("2"));
+            EXPECT_EQ(visit({}), Names{name}) << record;
+            EXPECT_EQ(read_file(dir / "mods" / name), map("1"));
+        }
+    }
+    // The next server has a version of its own, and the one after it none.
+    begin_again("map-1.jar");
+    visit({file("mods/map-2.jar", map("2"))});
+    EXPECT_EQ(visit({file("mods/map-3.jar", map("3"))}), (Names{"map-1.jar.disabled", "map-3.jar"}));
+    EXPECT_EQ(visit({}), Names{"map-1.jar"});
+    // Without its backup nothing could come back.
+    begin_again("map-1.jar");
+    visit({file("mods/map-2.jar", map("2"))});
+    for (const fs::path& sync : staging_folders(dir)) fs::remove_all(sync);
+    EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
 
 TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {

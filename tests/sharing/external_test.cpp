@@ -2,6 +2,7 @@
 #include "core/files/files.h"
 #include "stand_ins/launcher_fixture.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
@@ -215,7 +216,9 @@ TEST_F(ExternalTest, AnInstanceThatFailsLeavesNothingAndHoldsUpNoOther) {
         {{{"mcVersion", "../1"}}, "Die Minecraft-Version der Instanz ist ungültig: ../1"},
         {{{"loader", "fabric"}}, "Die Loader-Version der Instanz ist nicht bekannt"},
         {{{"instancePath", "/gone"}}, "Instanz nicht gefunden: /gone"},
+        {{{"loader", nullptr}, {"modsCount", 1}}, "Der Mod-Loader der Instanz ist nicht bekannt"},
         {{{"loader", nullptr}}, ""},
+        {{{"modsCount", 1}}, ""}, // vanilla, which the scan or the user has said
     };
     json::Array instances;
     for (const auto& [changes, text] : cases) {
@@ -223,20 +226,21 @@ TEST_F(ExternalTest, AnInstanceThatFailsLeavesNothingAndHoldsUpNoOther) {
         for (const auto& [key, value] : changes) instances.back()[key] = value;
     }
     const json::Array results = import(instances);
-    ASSERT_EQ(results.size(), 6u);
+    ASSERT_EQ(results.size(), 8u);
     for (std::size_t at = 0; at < results.size(); ++at) {
+        const bool succeeds = cases[at].second.empty();
         EXPECT_EQ(results[at].text_at("error"), cases[at].second);
-        EXPECT_EQ(*results[at].find("success"), at == 5);
-        EXPECT_EQ(results[at].find("profileId")->is_null(), at != 5);
+        EXPECT_EQ(*results[at].find("success"), succeeds);
+        EXPECT_EQ(results[at].find("profileId")->is_null(), !succeeds);
     }
-    EXPECT_EQ(profile_folders(), 1u);
-    ASSERT_EQ(heard().size(), 7u);
+    EXPECT_EQ(profile_folders(), 2u);
+    ASSERT_EQ(heard().size(), 9u);
     EXPECT_EQ(
         heard()[0],
-        R"(external-import-progress {"current":1,"total":6,"currentName":"Alt","finished":false,"cancelled":false})");
+        R"(external-import-progress {"current":1,"total":8,"currentName":"Alt","finished":false,"cancelled":false})");
     EXPECT_EQ(
-        heard()[6],
-        R"(external-import-progress {"current":6,"total":6,"currentName":"","finished":true,"cancelled":false})");
+        heard()[8],
+        R"(external-import-progress {"current":8,"total":8,"currentName":"","finished":true,"cancelled":false})");
 }
 
 TEST_F(ExternalTest, AWorldThatCanNotBeCopiedWholeFailsItsInstance) {
@@ -249,6 +253,31 @@ TEST_F(ExternalTest, AWorldThatCanNotBeCopiedWholeFailsItsInstance) {
     EXPECT_EQ(import(scan("prism", root)).at(0).text_at("error"),
               "saves konnte nicht kopiert werden: File name too long (os error 36)");
     EXPECT_EQ(profile_folders(), 0u);
+}
+
+TEST_F(ExternalTest, AWorldThatIsPlayedRefusesItsInstance) {
+    const fs::path game = make_instance("Alt");
+    put_file(game / "saves/Ruhe/session.lock"); // left by a game that has ended
+    put_file(game / "saves/Insel/session.lock");
+    put_file(game / "config/a.toml");
+    // As the game of another launcher holds it.
+    const Descriptor lock(open((game / "saves/Insel/session.lock").c_str(), O_RDWR | O_CLOEXEC));
+    struct flock whole {};
+    const auto set_lock = [&](short type) {
+        whole.l_type = type;
+        ASSERT_EQ(fcntl(lock.number(), F_OFD_SETLK, &whole), 0);
+    };
+    const json::Array found = scan("prism", root);
+    const auto error = [&](const json::Value& categories) {
+        return import(found, categories).at(0).text_at("error");
+    };
+    const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
+    set_lock(F_WRLCK);
+    EXPECT_EQ(error(everything), refusal);
+    EXPECT_EQ(profile_folders(), 0u);
+    EXPECT_EQ(error(json::Object{{"configs", true}}), "") << "its world stays where it is";
+    set_lock(F_UNLCK);
+    EXPECT_EQ(error(everything), "");
 }
 
 TEST_F(ExternalTest, TheLaunchersEndCancelsTheInstanceInHand) {

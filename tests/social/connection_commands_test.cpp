@@ -51,6 +51,33 @@ TEST_F(ConnectionCommandsTest, TheUserSignsInWithTheMaker) {
     EXPECT_EQ(json::parse(call_text("social_get_my_profile")).text_at("id"), "id-of-ben");
 }
 
+TEST_F(ConnectionCommandsTest, AFailedSignInEndsTheSessionThatItHasReplaced) {
+    sign_in();
+    const std::string profile = create_profile("one");
+    session.write_game_session_export(game_dir(profile), nullptr);
+    internet.answer(social_host, "/api/oauth/userinfo", {.status = 503});
+    EXPECT_EQ(sign_in("ben"), "NERRIT-Benutzerabfrage wurde abgelehnt: HTTP 503 Service Unavailable");
+    EXPECT_EQ(call_text("social_is_connected"), "false");
+    EXPECT_FALSE(std::filesystem::exists(game_dir(profile) / ".torvane" / "session.json"));
+    EXPECT_EQ(json::parse(call_text("social_connect")).text_at("id"), "id-of-ben");
+
+    internet.answer(social_host, "/api/oauth/token", {.status = 503, .body = "{}"});
+    EXPECT_TRUE(sign_in("clara").starts_with("NERRIT-Token-Austausch wurde abgelehnt"));
+    EXPECT_EQ(call_text("social_is_connected"), "true") << "nothing has taken its place";
+}
+
+TEST_F(ConnectionCommandsTest, AReplacedSessionEndsAtOnceAndNoRenewalBringsItBack) {
+    connect();
+    store_session("ben");
+    std::unique_lock renewing = renewal.hold_renewals();
+    auto dropping = std::async(std::launch::async, [&] { connection.drop_replaced_session(); });
+    EXPECT_TRUE(eventually([&] { return !session.social_access_token(); }));
+    session.store_social_tokens({"renewed", "renewed"});
+    renewing.unlock();
+    dropping.get();
+    EXPECT_EQ(session.social_access_token(), std::nullopt);
+}
+
 TEST_F(ConnectionCommandsTest, ARunningGameGoesOnWithTheSessionOfTheNextSignIn) {
     const std::string playing = create_profile("playing"), other = create_profile("other");
     const auto copy = [&](const std::string& id) { return game_dir(id) / ".torvane" / "session.json"; };

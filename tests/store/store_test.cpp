@@ -16,6 +16,10 @@ const std::string empty_wallet_rest = R"("currency":null,"bonusPercent":null,"pr
 
 class StoreTest : public BackendTest {
 protected:
+    const std::string open = "Keine Antwort vom Shop. Ob der Vorgang ausgeführt wurde, ist offen. Bitte "
+                             "prüfe zuerst deine Käufe.";
+
+    json::Value buy() { return call("social_purchase_store_item", {{"itemId", "cape"}}); }
     /// As JSON, or the text of its failure.
     json::Value overview() {
         json::Value fetched;
@@ -74,11 +78,8 @@ TEST_F(StoreTest, APurchaseLowersTheWallet) {
 }
 
 TEST_F(StoreTest, APurchaseMayTakeLongAndIsOpenWithoutAnAnswer) {
-    const auto buy = [&] { return call("social_purchase_store_item", {{"itemId", "cape"}}); };
     const std::string bought =
-                          R"({"data":{"wallet":[700],"itemId":"cape","unlockedItemIds":[],"owned":true}})",
-                      open = "Keine Antwort vom Shop. Ob der Vorgang ausgeführt wurde, ist offen. Bitte "
-                             "prüfe zuerst deine Käufe.";
+        R"({"data":{"wallet":[700],"itemId":"cape","unlockedItemIds":[],"owned":true}})";
     answer("/store/purchase", {.body = bought, .delay_milliseconds = 11'000});
     EXPECT_EQ(buy().text_at("itemId"), "cape");
     answer("/store/purchase", {.body = bought, .cut_off_after = 20});
@@ -86,11 +87,36 @@ TEST_F(StoreTest, APurchaseMayTakeLongAndIsOpenWithoutAnAnswer) {
 
     answer("/store/purchase", {.delay_milliseconds = 60'000});
     internet.forget_requests();
-    auto unanswered = std::async(std::launch::async, buy);
+    auto unanswered = std::async(std::launch::async, [&] { return buy(); });
     EXPECT_TRUE(eventually([&] { return !internet.requests().empty(); }));
     internet.unplug();
     EXPECT_EQ(unanswered.get(), open);
     EXPECT_TRUE(buy().get<std::string>()->starts_with("Netzwerkfehler: ")) << "nothing was sent";
+}
+
+TEST_F(StoreTest, APurchaseIsOpenUnlessTheShopItselfHasAnswered) {
+    const std::pair<PretendedAnswer, std::string> cases[] = {
+        {{.status = 502, .body = "<html>"}, open},
+        {{.status = 504}, open},
+        {{.status = 500, .body = R"({"error":{"code":5}})"}, open},
+        {{.status = 500, .body = R"({"error":{"code":"forbidden"}})", .cut_off_after = 9}, open},
+        {{.body = "<html>"}, open},
+        {{.body = R"({"data":{"itemId":"cape"}})"}, open},
+        {{.status = 204}, open},
+        {{.status = 503, .body = R"({"error":{"code":"wallet_unavailable"}})"},
+         "Dein Wallet ist aktuell nicht verfügbar. Bitte versuche es später erneut."},
+        {{.status = 403, .body = "<html>"}, "Fehler 403 Forbidden"},
+    };
+    for (const auto& [given, text] : cases) {
+        answer("/store/purchase", given);
+        EXPECT_EQ(buy(), text) << given.status << " " << given.body;
+    }
+
+    // Nothing is paid by asking where to pay.
+    answer("/store/topup", {.status = 502, .body = "<html>"});
+    EXPECT_EQ(call("social_get_store_topup_url"), "Fehler 502 Bad Gateway");
+    answer("/store/topup", {.body = "{}"});
+    EXPECT_EQ(call("social_get_store_topup_url"), undecodable);
 }
 
 TEST_F(StoreTest, OfTwoEqualPurchasesAtOnceOneGoesOut) {

@@ -136,9 +136,10 @@ private:
             request["contentType"] = Publishers::type_of(*release.project);
             is_done = queue(request);
         }
-        if (is_done)
+        if (is_done) {
             EXPECT_EQ(content_of(profile)[release.path()], release.label) << release.path();
-        else
+            note_players(profile, before, *release.project);
+        } else
             EXPECT_EQ(content_of(profile), before);
     }
 
@@ -167,21 +168,25 @@ private:
         if (items.empty()) return;
         const Value& item = dice_.one_of(items);
         const std::string path = item.text_at("folder") + "/" + item.text_at("filename");
-        const bool is_own_build = content_of(profile)[path] == own;
+        const std::string label = content_of(profile)[path];
+        const bool is_own_build = label == own;
         // Nobody hinders the player from switching on a second one.
         if (is_own_build && *item.find("enabled") == false) return;
         ask(!is_own_build && dice_.one_in(3) ? "delete_content" : "toggle_content",
             {{"profileId", profile},
              {"filename", item.text_at("filename")},
              {"contentType", item.text_at("contentType")}});
+        players_mods_[profile].erase(project_of(label));
     }
 
     void place_by_hand() {
         const std::string profile = any_profile();
         const Release& release = publishers_.any_of(dice_, dice_.one_of(publishers_.projects));
-        for (const auto& [path, label] : content_of(profile)) {
+        const Files before = content_of(profile);
+        for (const auto& [path, label] : before) {
             if (project_of(label) == release.project->name) return;
         }
+        note_players(profile, before, *release.project);
         put_file(dir_of(profile) / release.path(), release.bytes);
         story_ << "   " << release.path() << "\n";
     }
@@ -400,6 +405,13 @@ private:
         {"join", &Days::join},
     };
 
+    /// A mod that nobody else had brought.
+    void note_players(const std::string& profile, const Files& before, const Project& project) {
+        const bool was_there = std::ranges::any_of(
+            before, [&](const auto& file) { return project_of(file.second) == project.name; });
+        if (!was_there && project.folder == "mods") players_mods_[profile].insert(project.name);
+    }
+
     // What must hold ----------------------------------------------------------------------------------------
 
     void expect_order_in(const std::string& profile) {
@@ -416,6 +428,15 @@ private:
         }
         for (const auto& [project, paths] : by_project)
             EXPECT_EQ(paths.size(), 1u) << project << ": " << testing::PrintToString(paths);
+
+        for (const std::string& project : players_mods_[profile]) {
+            EXPECT_TRUE(std::ranges::any_of(files,
+                                            [&](const auto& file) {
+                                                return project_of(file.second) == project &&
+                                                       !file.first.ends_with(".disabled");
+                                            }))
+                << project << " was the player's, and runs no longer";
+        }
 
         if (at_home_.contains(dir)) {
             EXPECT_TRUE(has_own_build) << "the player's own build is gone";
@@ -670,7 +691,8 @@ private:
     std::optional<OnlineProgram> launcher_;
     Object player_;
     std::string pack_, sync_error_;
-    Names met_;                  // the ids of all profiles so far
+    Names met_;                                                 // the ids of all profiles so far
+    std::map<std::string, std::set<std::string>> players_mods_; // by profile, as long as he wants them on
     std::set<fs::path> at_home_; // game directories that have the player's files
     bool was_disturbed_ = false; // by a failing service or a kill, in this move
     bool was_killed_ = false;    // at least once

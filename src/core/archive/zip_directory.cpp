@@ -2,7 +2,9 @@
 
 #include "core/archive/archive_source.h"
 #include "core/archive/byte_stream.h"
+#include "core/files/descriptor.h"
 
+#include <fcntl.h>
 #include <isa-l/crc.h>
 #include <sys/stat.h>
 
@@ -228,4 +230,16 @@ bool ZipDirectory::go_to(std::string_view name) {
     }
     next_ = here;
     return false;
+}
+
+bool opens_as_zip(const std::filesystem::path& file, ZipDirectory::BehindAnother behind_another) {
+    const Descriptor opened = open_file(file, O_RDONLY | O_NONBLOCK); // a pipe must not make anybody wait
+    try {
+        ZipDirectory(opened.number(), behind_another); // looks at every entry
+        return true;
+    } catch (const SystemError&) {
+        throw;
+    } catch (const Error&) {
+        return false;
+    }
 }

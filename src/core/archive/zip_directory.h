@@ -52,3 +52,8 @@ private:
     /// Hashes and places; filled by the first search.
     std::vector<std::pair<std::size_t, std::size_t>> by_name_;
 };
+
+/// Whether the whole directory of a ZIP archive can be read; no entry is unpacked. Throws SystemError when
+/// the file can't be read at all, which proves nothing.
+bool opens_as_zip(const std::filesystem::path& file,
+                  ZipDirectory::BehindAnother behind_another = ZipDirectory::BehindAnother::refused);

@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/flush_count.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
 
@@ -142,6 +143,7 @@ void TemporaryFile::take_name() {
 void TemporaryFile::write(std::string_view bytes) { write_all(file_.number(), bytes); }
 
 void TemporaryFile::flush_to_disk() {
+    ++flush_count;
     if (fsync(file_.number()) != 0) throw SystemError(errno);
     flushed_ = true;
 }

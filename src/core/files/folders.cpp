@@ -3,6 +3,7 @@
 #include "core/crypto/crypto.h"
 #include "core/error.h"
 #include "core/files/files.h"
+#include "core/files/flush_count.h"
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
@@ -124,6 +125,7 @@ std::filesystem::path resolve_links(const std::filesystem::path& path) {
 }
 
 void flush_to_disk(const std::filesystem::path& path) {
+    ++flush_count;
     if (fsync(open_file(path, O_RDONLY).number()) != 0 && errno != EINVAL) throw SystemError(errno);
 }
 
@@ -132,6 +134,7 @@ void flush_folder(const std::filesystem::path& folder) {
 }
 
 void flush_whole_disk(const std::filesystem::path& folder) {
+    ++flush_count;
     if (syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).number()) != 0) throw SystemError(errno);
 }
 

@@ -27,7 +27,7 @@ bool is_auth_pause_key(std::string_view key) {
     if (key.starts_with("oauth:")) return true;
     if (!key.starts_with(credential)) return is_auth_service_host(key);
     key.remove_prefix(credential.size());
-    return is_auth_service_host(key.substr(0, key.find(':')));
+    return is_auth_service_host(key.substr(0, key.rfind(':')));
 }
 
 /// "Sun, 06 Nov 1994 08:49:37 GMT", in Unix seconds.

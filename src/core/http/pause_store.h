@@ -12,7 +12,7 @@
 namespace http {
 
 /// Until when a key is paused, in Unix seconds. A key is a host, a purpose and a host ("skins:example.net"),
-/// "credential:" with a host and a digest, or "oauth:" or "request:" with a digest.
+/// "credential:" with one of these and a digest, or "oauth:" or "request:" with a digest.
 using Pauses = std::unordered_map<std::string, std::uint64_t>;
 
 /// Whether the host belongs to a sign-in service; they take few requests and punish failed ones. A purpose

@@ -73,7 +73,7 @@ void record_request_outcome(RequestGuardState& state, const RequestKeys& keys, i
     } else if (status == 429) {
         pause(state, keys.host, retry_after_seconds(retry_after, now), now);
     } else if (status == 401) {
-        pause(state, keys.credential, 60, now);
+        pause(state, keys.is_anonymous ? keys.request : keys.credential, 60, now);
     } else if (status == 403 || (status == 400 && keys.request.starts_with("oauth:"))) {
         pause(state, keys.host, 60, now);
     }
@@ -87,11 +87,11 @@ RequestGuard::RequestGuard(const Clock& clock, DiagnosticLog& log, std::filesyst
 
 RequestKeys RequestKeys::of(const Request& request, const Address& address, const std::string& counted_as) {
     RequestKeys keys;
-    const std::string host = address.host.empty() ? "unknown" : address.host;
-    keys.host = counted_as + host;
-    keys.credential =
-        "credential:" + host + ":" +
-        sha256_hex(first_header(request, "Authorization") + first_header(request, "X-Minecraft-Token"));
+    keys.host = counted_as + (address.host.empty() ? "unknown" : address.host);
+    const std::string who =
+        first_header(request, "Authorization") + first_header(request, "X-Minecraft-Token");
+    keys.credential = "credential:" + keys.host + ":" + sha256_hex(who);
+    keys.is_anonymous = who.empty();
 
     bool asks_for_token = address.path.find("/oauth/token") != std::string::npos ||
                           address.path.ends_with("/oauth2/v2.0/token");

@@ -15,9 +15,10 @@ namespace http {
 
 /// What a request is counted and paused by.
 struct RequestKeys {
-    std::string host;       // "unknown" when the address has none; after a client's `counted_as`
-    std::string credential; // the host with a digest of who asks
-    std::string request;    // a digest of all that makes a request equal to another
+    std::string host;          // "unknown" when the address has none; after a client's `counted_as`
+    std::string credential;    // the same host with a digest of who asks
+    std::string request;       // a digest of all that makes a request equal to another
+    bool is_anonymous = false; // it has no header that says who asks; its body may
 
     static RequestKeys of(const Request& request, const Address& address, const std::string& counted_as = {});
 };

@@ -5,7 +5,8 @@
 
 namespace http {
 
-/// By the time limit or a lost connection. Reading the rest of an answer that breaks off throws it, too.
+/// By the time limit or a lost connection. Reading the rest of an answer that breaks off throws it, too, and
+/// so may whoever knows that the answer isn't the service's own.
 class Unanswered : public TimedOut {
 public:
     using TimedOut::TimedOut;

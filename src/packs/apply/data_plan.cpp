@@ -41,13 +41,13 @@ PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry
     }
     std::erase_if(keeps, [&](const auto& world) {
         const fs::path folder = game_dir / world.first;
-        return !holds_files(folder) && !is_world_played(folder); // the game may be about to make it
+        return !holds_files(folder) && !is_played(folder); // the game may be about to make it
     });
     PresentWorlds worlds;
     for (const auto& [world, kept] : keeps) {
         try {
             if (!kept) {
-                ensure_world_not_played(game_dir / world); // by another launcher's game
+                ensure_not_played(game_dir / world); // by another launcher's game
                 TargetStates files;
                 for (const FolderEntry& file :
                      list_files_recursive(game_dir / world, Unreadable::refused, stop).files)

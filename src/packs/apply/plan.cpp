@@ -28,11 +28,13 @@ ProfileApplyPlan begin_plan(const PackFolder& folder, const fs::path& game_dir, 
 std::optional<std::string> find_playing_in(const Context& context, const std::vector<fs::path>& game_dirs,
                                            const std::optional<std::string>& launched_id) {
     for (const Profile& profile : context.profiles.load_profile_store().profiles) {
-        if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
+        if (profile.id == launched_id || !context.games.is_in_use(profile.id)) continue;
         const fs::path played_in = context.profiles.resolve_profile_game_dir(profile);
-        if (std::ranges::any_of(game_dirs,
-                                [&](const fs::path& dir) { return is_same_folder(dir, played_in); }))
-            return profile.name;
+        if (std::ranges::none_of(game_dirs,
+                                 [&](const fs::path& dir) { return is_same_folder(dir, played_in); }))
+            continue;
+        context.games.ensure_no_post_exit_hook(profile.id);
+        return profile.name;
     }
     return std::nullopt;
 }

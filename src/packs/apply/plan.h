@@ -39,7 +39,8 @@ ProfileApplyPlan begin_plan(const PackFolder& folder, const std::filesystem::pat
                             const std::filesystem::path& ownership);
 
 /// The name of a profile whose game runs or starts in one of these directories.
-/// The one whose launch this is doesn't count.
+/// The one whose launch this is doesn't count. Throws "Post-Exit-Hook läuft noch…" while the hook after a
+/// game still runs there.
 std::optional<std::string> find_playing_in(const Context& context,
                                            const std::vector<std::filesystem::path>& game_dirs,
                                            const std::optional<std::string>& launched_id = {});

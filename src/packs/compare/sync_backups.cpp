@@ -228,7 +228,7 @@ private:
     void leave_out_played_worlds() {
         for (const std::string& world : worlds()) {
             try {
-                ensure_world_not_played(game_dir_ / world);
+                ensure_not_played(game_dir_ / world);
             } catch (const Error& error) {
                 note_failure(world, error);
                 std::erase_if(restored_, [&](const std::string& path) { return path.starts_with(world); });

@@ -62,11 +62,6 @@ void check_content_entry_path(std::string_view path) {
     if (import_exclusion_reason(path) && !is_content_file(path)) throw Error("Ungültiger Inhalts-Dateiname");
 }
 
-bool is_content_path(std::string_view path) {
-    const std::vector<std::string_view> parts = split(path, '/');
-    return parts.size() == 2 && is_one_of(parts.front(), "mods", "resourcepacks", "shaderpacks");
-}
-
 std::string world_of(std::string_view path) {
     constexpr std::string_view worlds = "saves/";
     const std::size_t end = path.starts_with(worlds) ? path.find('/', worlds.size()) : path.npos;

@@ -77,10 +77,12 @@ public:
         const fs::path path = resolve_pack_file_path(sync_.game_dir, target);
         if (!path_exists(path, Links::followed)) return;
         const Digests recorded = ownership::published_digest(older.hash);
-        if (has_hash(path, older.hash))
+        if (has_hash(path, older.hash)) {
             departures_.push_back({target, recorded});
-        else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server, target))
+            for (const ownership::Replacement& owed : files_.owed_for(target)) bring_back(owed);
+        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server, target)) {
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
+        }
     }
 
     void install_server_pack_files() {
@@ -101,6 +103,22 @@ public:
 
 private:
     static inline const ownership::Bringer server{ownership::Bringer::Kind::server};
+
+    /// What an earlier sync had replaced.
+    void bring_back(const ownership::Replacement& owed) {
+        const Digests wanted = owed.digests();
+        const auto is_it = [&](const fs::path& file) {
+            try {
+                return ownership::are_equal(sync_.digests.of(file, all_digests, stop_), wanted) == true;
+            } catch (const SystemError&) {
+                return false;
+            }
+        };
+        const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, owed.path);
+        const auto backup = std::ranges::find_if(backups, is_it);
+        if (backup == backups.end()) return;
+        arrivals_.push_back({{owed.path, wanted, {}}, FileChange::CopyOf{*backup}, true});
+    }
 
     bool has_hash(const fs::path& path, std::string_view hash) const {
         return bridge::digest_string_matches(bridge::compute_file_digests(path, sync_.digests, stop_), hash);

@@ -80,6 +80,21 @@ void StagingFolder::make_backup_folder() const {
     });
 }
 
+std::vector<fs::path> StagingFolder::backups_of(const fs::path& game_dir, const std::string& path) {
+    std::vector<fs::path> backups;
+    pass_over_errors([&] {
+        const fs::path parent = path_without_links(game_dir, ".torvane");
+        for (const FolderEntry& entry : list_folder(parent)) {
+            if (!entry.name.starts_with(name_begins)) continue;
+            pass_over_errors([&] {
+                const fs::path backup = path_without_links(parent / entry.name / backup_folder, path);
+                if (path_exists(backup, Links::not_followed)) backups.push_back(backup);
+            });
+        }
+    });
+    return backups;
+}
+
 void StagingFolder::clear_left_behind(const fs::path& game_dir) {
     pass_over_errors([&] {
         const fs::path parent = path_without_links(game_dir, ".torvane");

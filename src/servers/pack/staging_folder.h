@@ -26,6 +26,9 @@ public:
     /// Works once. Throws the text for the user.
     void make_backup_folder() const;
 
+    /// Where earlier syncs have kept a file of this path, the game directory's.
+    static std::vector<std::filesystem::path> backups_of(const std::filesystem::path& game_dir,
+                                                         const std::string& path);
     /// Clears away what a killed launcher has left.
     static void clear_left_behind(const std::filesystem::path& game_dir);
 

@@ -142,4 +142,15 @@ TEST(RequestGuard, PausesByTheAnswersStatus) {
     }
 }
 
+TEST(RequestGuard, ARefusalOfWhatABodySaysPausesNoOtherBody) {
+    const auto with_body = [](const std::string& body) {
+        const http::Request request{.method = "POST", .url = "https://user.auth.xboxlive.com/", .body = body};
+        return RequestKeys::of(request, http::Address::parse(request.url));
+    };
+    RequestGuardState state;
+    record_request_outcome(state, with_body("one user's ticket"), 401, {}, 100);
+    EXPECT_NE(refusal(state, with_body("one user's ticket"), 159), "");
+    EXPECT_EQ(refusal(state, with_body("another's"), 100), "");
+}
+
 } // namespace

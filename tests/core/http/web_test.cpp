@@ -326,6 +326,16 @@ TEST_F(WebTest, CountsAPurposeApartFromItsHost) {
         EXPECT_THROW(each->send_guarded_request(skins, {.url = "https://api.minecraftservices.com/skins"}),
                      http::Refused);
     }
+
+    // The same holds for whoever asks.
+    const http::Headers own = {{"Authorization", "Bearer 1"}};
+    const http::Client other{.counted_as = "other:"};
+    internet.answer("api.minecraftservices.com", "/other", PretendedAnswer{.status = 401});
+    const http::Request refused{.url = "https://api.minecraftservices.com/other", .headers = own};
+    send(refused, other);
+    http::Web again(internet.environment(), clock, log, pause_file);
+    EXPECT_THROW(again.send_guarded_request(other, refused), http::Refused);
+    EXPECT_EQ(again.send_guarded_request({}, refused).status(), 401);
 }
 
 TEST_F(WebTest, FollowsAStrangersAddressOnlyToTheInternet) {

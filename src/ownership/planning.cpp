@@ -1,0 +1,336 @@
+// What has to change in a directory for some files to come and others to go.
+#include "core/files/folders.h"
+#include "core/tasks/tasks.h"
+#include "core/text/text.h"
+#include "ownership/meeting.h"
+#include "ownership/mod_ids.h"
+#include "platform/foundation.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace ownership {
+namespace {
+
+using Kind = Bringer::Kind;
+
+fs::path source_of(const Arrival& arrival) {
+    if (const auto* move = std::get_if<FileChange::MoveOf>(&arrival.content)) return move->source;
+    if (const auto* copy = std::get_if<FileChange::CopyOf>(&arrival.content)) return copy->source;
+    return {};
+}
+
+WantedDigests kinds_of(const Digests& digests) {
+    return {!digests.sha1.empty(), !digests.sha256.empty(), !digests.sha512.empty()};
+}
+
+/// The one that a platform is asked by, where it is known.
+std::string published(const Digests& digests) {
+    return !digests.sha512.empty() ? digests.sha512 : !digests.sha1.empty() ? digests.sha1 : digests.sha256;
+}
+
+} // namespace
+
+/// First all departures, then all arrivals, then finish().
+class GameFiles::Planning {
+public:
+    Planning(GameFiles& files, const Bringer& bringer, const std::vector<Arrival>& arrivals,
+             const std::stop_token& stop)
+        : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files}, notes_(files.replacements_) {
+        for (const Arrival& arrival : arrivals) {
+            if (comes_back(arrival)) coming_back_.emplace(name_of(arrival.path), arrival.digests);
+        }
+    }
+
+    void take_away(const Departure& departure) {
+        const std::string name = name_of(departure.path);
+        if (is_kept_out(bringer_, name) || stays_the_players(name)) return;
+        const bool is_named = !gives_place_back(name) && files_.belongs_to_another(bringer_, name);
+        for (const std::string& path : std::set{name, switched_off(name)}) {
+            std::error_code missing;
+            if (!fs::is_regular_file(fs::symlink_status(files_.game_dir / path, missing))) continue;
+            const WantedDigests kinds = kinds_of(departure.digests);
+            const bool is_told = kinds.sha1 || kinds.sha256 || kinds.sha512;
+            if (!is_told && notes_.has_become_the_players(name)) continue;
+            if (is_told && are_equal(digests_of(path, kinds), departure.digests) != true) continue;
+            // The other one may mean another file, which doesn't lie here any more.
+            if (is_named && (!is_told || files_.belongs_to_another(bringer_, path, digests_of(path))))
+                continue;
+            leaving_.insert(path);
+        }
+    }
+
+    /// With what the jar says of itself.
+    void add(Arrival arrival, const std::set<std::string>& mod_ids) {
+        const Bringer by = comes_back(arrival) ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
+        const std::string name = name_of(arrival.path);
+        const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
+        if (fate == Fate::place_taken) return tell(*fate, "");
+        if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
+        const std::lock_guard lock(files_.mutex_);
+        if (files_.together_.contains(name)) {
+            for (const std::string& id : mod_ids) {
+                if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
+                    return take_no_place(by, arrival, first->second);
+            }
+        }
+        if (fate == Fate::is_there) {
+            const bool leaves = files_.together_.contains(name) &&
+                                (leaving_.contains(name) || leaving_.contains(switched_off(name)));
+            return leaves ? tell(Fate::place_taken, "") : keep(by, arrival, mod_ids);
+        }
+        if (!is_content(name)) return place(by, std::move(arrival), {});
+        // What comes back finds the place of what leaves free.
+        std::set<std::string> copies;
+        if (arrival.comes_back) copies = switched_off_copies_of(arrival);
+        const Meeting meeting = files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& path) {
+            return (by.kind == Kind::undo && leaving_.contains(path)) || copies.contains(path);
+        });
+        if (meeting.fate == Fate::place_taken) return take_no_place(by, arrival, name_of(meeting.taken_by));
+        leaving_.merge(copies);
+        for (const std::string& id : mod_ids) by_mod_id_.emplace(id, name);
+        place(by, std::move(arrival), meeting.replaced);
+    }
+
+    Change finish() {
+        for (const std::string& path : leaving_) {
+            if (!is_target(path)) change(path, FileChange::Removal{});
+        }
+        if (notes_ != files_.replacements_) {
+            const fs::path file = files_.game_dir / replacements_file;
+            change_.files.push_back({file, FileChange::Bytes{json::write_pretty_json(notes_.all())}});
+        }
+        change_.replacements = std::move(notes_);
+        return std::move(change_);
+    }
+
+private:
+    void tell(Fate fate, std::string path) {
+        change_.fates.push_back(fate);
+        change_.paths.push_back(std::move(path));
+    }
+
+    void take_no_place(const Bringer& by, const Arrival& arrival, const std::string& taken_by) {
+        const std::string name = name_of(arrival.path);
+        const std::string whom = files_.comes_first(taken_by, name) ? for_whoever_brings_both : tag_of(by);
+        if (whom != for_everybody)
+            notes_.note(
+                {name, taken_by, arrival.digests.sha1, arrival.digests.sha256, arrival.digests.sha512, whom});
+        tell(Fate::place_taken, "");
+    }
+
+    /// The file needs no placing, but it may not be alone.
+    void keep(const Bringer& by, const Arrival& arrival, const std::set<std::string>& mod_ids) {
+        const std::string name = name_of(arrival.path);
+        const bool is_on = path_exists(files_.game_dir / name, Links::followed);
+        const std::string path = is_on ? name : switched_off(name);
+        tell(Fate::is_there, path);
+        add_target(path);
+        enter(arrival);
+        const std::vector<Other> others =
+            files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
+                .replaced;
+        // What is switched off displaces nothing that runs.
+        if (!is_on && std::ranges::any_of(others, &Other::is_on)) return;
+        for (const Other& other : others) replace(by, other, name);
+    }
+
+    void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others) {
+        const std::string name = name_of(arrival.path);
+        const bool is_off = others.empty() || by.kind == Kind::undo
+                                ? arrival.path != name
+                                : leaves_switched_off(by.kind) && std::ranges::none_of(others, &Other::is_on);
+        const std::string target = is_off ? switched_off(name) : name;
+        tell(Fate::comes, target);
+        add_target(target);
+        if (is_content(name)) {
+            rely_on(name);
+            rely_on(switched_off(name));
+            const std::string successor = notes_.take_back(name, arrival.digests, by.kind == Kind::player);
+            if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
+        }
+        for (const Other& other : others) replace(by, other, name);
+        enter(arrival);
+        change_.placed.emplace_back(files_.game_dir / target, arrival.digests);
+        change(target, std::move(arrival.content));
+    }
+
+    void replace(const Bringer& by, const Other& other, const std::string& successor) {
+        rely_on(other.path);
+        const std::string name = name_of(other.path);
+        if (other.is_own_build) {
+            // One that is switched off already stays, unless it has the new file's name.
+            if (!other.is_on() && name != successor) return;
+            const std::string off = free_name_for(name, successor);
+            change(off, FileChange::CopyOf{files_.game_dir / other.path});
+        }
+        const bool is_players = by.kind == Kind::player;
+        // Else the player has had the mod, and it is an update of nobody else's.
+        const std::string players_game =
+            other.is_on() && other.is_nobodys && notes_.replaced_by(name).empty() ? game() : "";
+        notes_.pass_on(name, successor, is_players, game());
+        if (!is_next_version(by, other)) {
+            const Digests digests = digests_of(other.path);
+            notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
+                         is_players, players_game});
+        }
+        leaving_.insert(other.path);
+    }
+
+    /// Of a modpack's own file. Nobody else would bring the old one again.
+    static bool is_next_version(const Bringer& by, const Other& other) {
+        return by.kind == Kind::modpack && !other.owners.empty() && !other.is_a_servers &&
+               !other.is_offered && std::ranges::all_of(other.owners, [](const Owner& owner) {
+                   return owner.kind == Owner::Kind::modpack;
+               });
+    }
+
+    /// What the player's own build is called from now on.
+    std::string free_name_for(const std::string& name, const std::string& taken) {
+        const std::size_t dot = name.rfind('.');
+        for (int number = 1;; ++number) {
+            const std::string numbered =
+                number == 1 ? name
+                            : name.substr(0, dot) + " (" + std::to_string(number) + ")" + name.substr(dot);
+            const std::string off = switched_off(numbered);
+            if (numbered == taken || path_exists(files_.game_dir / off, Links::not_followed) ||
+                (number > 1 && path_exists(files_.game_dir / numbered, Links::not_followed)) ||
+                targets_.contains(off))
+                continue;
+            add_target(off);
+            return off;
+        }
+    }
+
+    // What comes back -----------------------------------------------------------------------------------
+
+    /// To where it had lain before somebody replaced it.
+    bool comes_back(const Arrival& arrival) const {
+        return bringer_.kind == Kind::undo || arrival.comes_back;
+    }
+
+    /// By what comes now.
+    bool is_replaced_again(const Arrival& arrival) const {
+        return std::ranges::any_of(notes_.all(), [&](const Replacement& note) {
+            return note.onlyFor == for_everybody && note.path == name_of(arrival.path) &&
+                   are_equal(note.digests(), arrival.digests).value_or(true) &&
+                   (targets_.contains(note.by) || targets_.contains(switched_off(note.by)));
+        });
+    }
+
+    /// The player's own build was only switched off when it was replaced.
+    std::set<std::string> switched_off_copies_of(const Arrival& arrival) const {
+        const std::string folder = project_folder(arrival.path);
+        std::set<std::string> copies;
+        if (folder.empty()) return copies;
+        for (const std::string& file : files_.names_in(folder)) {
+            const std::string path = folder + "/" + file;
+            if (path.ends_with(disabled_ending) &&
+                are_equal(digests_of(path, kinds_of(arrival.digests)), arrival.digests) == true)
+                copies.insert(path);
+        }
+        return copies;
+    }
+
+    /// Then it may be taken even from its owner.
+    bool gives_place_back(const std::string& name) const {
+        if (coming_back_.contains(name)) return true;
+        return is_content(name) &&
+               std::ranges::any_of(notes_.replaced_by(name), [&](const Replacement& replaced) {
+                   const auto file = coming_back_.find(replaced.path);
+                   return file != coming_back_.end() &&
+                          are_equal(replaced.digests(), file->second).value_or(true);
+               });
+    }
+
+    void give_back(const std::string& name, const std::string& successor) {
+        notes_.pass_on(successor, name, false, game());
+        // Whoever names the successor finds its place taken, as before.
+        if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
+        for (const std::string& path : leaving_) {
+            if (name_of(path) != successor) continue;
+            const Digests digests = digests_of(path);
+            notes_.note({successor, name, digests.sha1, digests.sha256, digests.sha512});
+        }
+    }
+
+    /// It stands for a mod that the player had, and nothing would be there in its place.
+    bool stays_the_players(const std::string& name) {
+        if (bringer_.kind == Kind::undo || !is_content(name) || gives_place_back(name)) return false;
+        if (bringer_.kind == Kind::server) return !files_.owed_for(name).empty();
+        const std::string players_game = notes_.players_game_of(name);
+        return !players_game.empty() && players_game == game();
+    }
+
+    // ---------------------------------------------------------------------------------------------------
+
+    const std::string& game() {
+        if (!game_) game_ = files_.records_.game();
+        return *game_;
+    }
+
+    void enter(const Arrival& arrival) {
+        if (!arrival.origin || !is_content(arrival.path)) return;
+        ContentIndexEntry entry = *arrival.origin;
+        const std::string name = name_of(arrival.path);
+        entry.folder = project_folder(arrival.path);
+        entry.filename = name.substr(entry.folder.size() + 1);
+        entry.digest = published(arrival.digests);
+        change_.entries.push_back(std::move(entry));
+    }
+
+    void change(const std::string& path, decltype(FileChange::content) content) {
+        change_.files.push_back({files_.game_dir / path, std::move(content)});
+    }
+
+    void rely_on(const std::string& path) { change_.rely_on(files_.game_dir / path); }
+
+    void add_target(const std::string& path) {
+        targets_.insert(path);
+        targets_in_lower_case_.emplace(to_lower(path), path);
+    }
+
+    /// On some disks two names that differ in case alone are one file.
+    bool is_target(const std::string& path) const {
+        const auto [begin, end] = targets_in_lower_case_.equal_range(to_lower(path));
+        return std::any_of(begin, end, [&](const auto& target) {
+            return is_same_file(files_.game_dir / path, files_.game_dir / target.second);
+        });
+    }
+
+    Digests digests_of(const std::string& path, WantedDigests kinds = all_digests) const {
+        try {
+            return files_.base_.digests.of(files_.game_dir / path, kinds, stop_);
+        } catch (const SystemError&) {
+            return {};
+        }
+    }
+
+    GameFiles& files_;
+    const Bringer& bringer_;
+    const std::stop_token& stop_;
+    Change change_;
+    Replacements notes_;
+    std::map<std::string, Digests> coming_back_; // by name
+    std::set<std::string> leaving_, targets_;
+    std::multimap<std::string, std::string> targets_in_lower_case_;
+    std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
+    std::optional<std::string> game_;
+};
+
+Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,
+                       const std::vector<Departure>& departures, std::stop_token stop) {
+    Planning planning(*this, bringer, arrivals, stop);
+    for (const Departure& departure : departures) planning.take_away(departure);
+    std::vector<std::set<std::string>> mod_ids(arrivals.size());
+    run_parallel(arrivals.size(), readings_at_once, stop, [&](std::size_t place, std::stop_token) {
+        const fs::path jar = source_of(arrivals[place]);
+        if (!jar.empty() && project_folder(arrivals[place].path) == "mods") mod_ids[place] = mod_ids_of(jar);
+    });
+    for (std::size_t place = 0; place < arrivals.size(); ++place)
+        planning.add(std::move(arrivals[place]), mod_ids[place]);
+    return planning.finish();
+}
+
+} // namespace ownership

@@ -1,0 +1,94 @@
+#include "ownership/replacements.h"
+
+#include "core/text/text.h"
+
+#include <algorithm>
+
+namespace ownership {
+
+Digests published_digest(std::string_view hexadecimal) {
+    const std::string digest = to_lower_ascii(trim(hexadecimal));
+    Digests digests;
+    if (digest.size() == 40) digests.sha1 = digest;
+    if (digest.size() == 64) digests.sha256 = digest;
+    if (digest.size() == 128) digests.sha512 = digest;
+    return digests;
+}
+
+std::optional<bool> are_equal(const Digests& left, const Digests& right) {
+    std::optional<bool> equal;
+    for (const auto kind : {&Digests::sha1, &Digests::sha256, &Digests::sha512}) {
+        if (!(left.*kind).empty() && !(right.*kind).empty())
+            equal = equal.value_or(true) && equal_ignoring_ascii_case(left.*kind, right.*kind);
+    }
+    return equal;
+}
+
+Replacements::Replacements(std::vector<Replacement> stored,
+                           const std::function<bool(const std::string& name)>& is_there)
+    : notes_(std::move(stored)) {
+    std::erase_if(notes_, [&](const Replacement& note) { return !is_there(note.by); });
+}
+
+void Replacements::note(Replacement fresh) {
+    std::erase_if(notes_, [&](const Replacement& known) {
+        return known.path == fresh.path && known.onlyFor == fresh.onlyFor &&
+               are_equal(known.digests(), fresh.digests()).value_or(true);
+    });
+    notes_.push_back(std::move(fresh));
+}
+
+void Replacements::pass_on(const std::string& from, const std::string& to, bool is_players,
+                           const std::string& game) {
+    for (Replacement& note : notes_) {
+        if (note.by != from) continue;
+        note.by = to;
+        note.isPlayers = is_players;
+        if (!note.playersGame.empty()) note.playersGame = game;
+    }
+}
+
+std::string Replacements::take_back(const std::string& name, const Digests& digests, bool is_players) {
+    for (Replacement& note : notes_) {
+        if (note.by == name) note.isPlayers = is_players;
+    }
+    std::string successor;
+    std::erase_if(notes_, [&](const Replacement& note) {
+        const bool is_it = note.path == name && are_equal(note.digests(), digests).value_or(true);
+        if (is_it && note.onlyFor == for_everybody) successor = note.by;
+        return is_it;
+    });
+    return successor;
+}
+
+bool Replacements::has_replaced(const std::string& by, const std::string& name,
+                                const Digests& digests) const {
+    return std::ranges::any_of(notes_, [&](const Replacement& note) {
+        return note.onlyFor == for_everybody && note.by == by && note.path == name &&
+               are_equal(note.digests(), digests).value_or(true);
+    });
+}
+
+bool Replacements::has_become_the_players(const std::string& name) const {
+    return std::ranges::any_of(notes_, [&](const Replacement& note) {
+        return note.path == name && note.by == name && note.isPlayers;
+    });
+}
+
+std::vector<Replacement> Replacements::replaced_by(const std::string& name) const {
+    std::vector<Replacement> replaced;
+    std::ranges::copy_if(notes_, std::back_inserter(replaced), [&](const Replacement& note) {
+        return note.onlyFor == for_everybody && note.by == name;
+    });
+    return replaced;
+}
+
+std::string Replacements::players_game_of(const std::string& name) const {
+    for (const Replacement& note : notes_) {
+        if (note.onlyFor == for_everybody && note.by == name && !note.playersGame.empty())
+            return note.playersGame;
+    }
+    return {};
+}
+
+} // namespace ownership

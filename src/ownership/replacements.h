@@ -1,0 +1,86 @@
+// .torvane/replaced-files.json: which mod, resource pack or shader pack took whose place. So nobody brings
+// the replaced one again as long as the other is there, and what stands for a mod of the player's isn't taken
+// from him.
+#pragma once
+
+#include "core/crypto/running_digests.h"
+#include "core/json/records.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace ownership {
+
+/// A digest as services publish it: its length tells its kind. One of another length tells nothing.
+Digests published_digest(std::string_view hexadecimal);
+/// Nothing when they have no kind in common.
+std::optional<bool> are_equal(const Digests& left, const Digests& right);
+
+/// The file at `path` was replaced by the one at `by`. As long as that is there, whoever would bring the
+/// replaced one again finds its place taken. Both paths are names, see name_of.
+struct Replacement {
+    std::string path, by;
+    std::string sha1, sha256, sha512;
+    std::string onlyFor = {}; // for_everybody, or for whom alone the place is taken: the file never lay there
+    bool isPlayers = false;   // the one at `by`, though a record may name a file that was called alike
+    std::string playersGame = {}; // the player had the mod before: in this game the one at `by` stays his
+
+    Digests digests() const { return {0, sha1, sha256, sha512}; }
+    bool operator==(const Replacement&) const = default;
+};
+
+// Whom `onlyFor` names.
+inline const std::string for_everybody;
+inline const std::string for_the_mandatory = "mandatory";
+inline const std::string for_whoever_brings_both = "whoever brings both"; // two files that are one mod
+inline std::string for_pack(const std::string& id) { return "pack " + id; }
+
+class Replacements {
+public:
+    Replacements() = default;
+    /// Of which the successor is there.
+    Replacements(std::vector<Replacement> stored,
+                 const std::function<bool(const std::string& name)>& is_there);
+
+    const std::vector<Replacement>& all() const { return notes_; }
+    bool operator==(const Replacements&) const = default;
+
+    /// Takes the place of an earlier note on the same file.
+    void note(Replacement fresh);
+    /// Whatever the file at `from` stood for, the one at `to` stands for now; for the player's, in this game.
+    void pass_on(const std::string& from, const std::string& to, bool is_players, const std::string& game);
+    /// This file is there again. Gives what had taken its place.
+    std::string take_back(const std::string& name, const Digests& digests, bool is_players);
+
+    /// Whether the file at `by` took the place of this one.
+    bool has_replaced(const std::string& by, const std::string& name, const Digests& digests) const;
+    /// Whether the player has put another version in the place of a file of the same name.
+    bool has_become_the_players(const std::string& name) const;
+    /// What the file took the place of, itself or through others between.
+    std::vector<Replacement> replaced_by(const std::string& name) const;
+    /// In which game the file stands for a mod that the player had; empty when it doesn't.
+    std::string players_game_of(const std::string& name) const;
+
+private:
+    std::vector<Replacement> notes_;
+};
+
+} // namespace ownership
+
+template <>
+struct json::Describe<ownership::Replacement> {
+    using R = ownership::Replacement;
+    static constexpr Field fields[] = {
+        field<&R::path>(),
+        field<&R::by>(),
+        field<&R::sha1>(),
+        field<&R::sha256>(),
+        field<&R::sha512>(),
+        field<&R::onlyFor>().defaulted(),
+        field<&R::isPlayers>().defaulted(),
+        field<&R::playersGame>().defaulted().left_out_when_empty(),
+    };
+    static constexpr Info info{"Replacement", fields};
+};

@@ -3,6 +3,7 @@
 #include "benchmarks/measures.h"
 
 #include "core/crypto/crypto.h"
+#include "core/files/change_journals.h"
 #include "core/files/files.h"
 #include "core/process.h"
 #include "profiles/running_games.h"

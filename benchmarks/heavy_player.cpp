@@ -35,8 +35,8 @@ void undo_a_pack(int files) {
                                    {"directory", (launcher.folder / "source").string()},
                                    {"paths", std::move(paths)}});
     launcher.run("apply_prepared_pack", {{"packId", pack}});
-    const std::string backup =
-        fs::directory_iterator(launcher.data_dir / "prepared-packs" / pack / "backups")->path().filename();
+    const json::Value backups = launcher.run("list_prepared_backups", {{"packId", pack}});
+    const std::string backup = *backups.get<json::Array>()->front().get<std::string>();
     measure("undoing a world of " + std::to_string(files) + " files", [&] {
         launcher.run("restore_prepared_backup", {{"packId", pack}, {"backupId", backup}});
     });

@@ -51,19 +51,23 @@ std::string make_pack(TestedLauncher& launcher) {
 }
 
 /// Only the step of the packs.
-void measure_launch(const char* which, TestedLauncher& launcher, const std::string& pack_id) {
+void measure_launch(const char* which, TestedLauncher& launcher, PretendedInternet& internet,
+                    const std::string& pack_id) {
     const packs::Context& context = launcher.launcher().rooms().packs.context;
     const Profile profile = context.profiles.selected_profile();
     const fs::path folder = context.store.folder_of(context.store.find(pack_id)).path;
     const std::size_t stored = files_below(folder).size();
     const std::uint64_t readings = context.base.digests.readings();
+    internet.forget_requests();
     const double time = milliseconds([&] {
         packs::apply_prepared_packs_on_launch(context, profile.id, packs::ask_before_launch(context, profile),
                                               {});
     });
-    std::printf("%s with that pack in place: %.1f ms, %zu jars read, %zu files added to the pack\n", which,
-                time, static_cast<std::size_t>(context.base.digests.readings() - readings),
-                files_below(folder).size() - stored);
+    std::printf(
+        "%s with that pack in place: %.1f ms, %zu requests, %zu jars read, %zu files added to the pack\n",
+        which, time, internet.requests().size(),
+        static_cast<std::size_t>(context.base.digests.readings() - readings),
+        files_below(folder).size() - stored);
 }
 
 } // namespace
@@ -109,9 +113,9 @@ void measure_packs() {
         });
 
     apply();
-    measure_launch("a launch", *launcher, pack_id);
+    measure_launch("a launch", *launcher, internet, pack_id);
     launcher->quit();
-    measure_launch("a new launcher's first launch", *launcher, pack_id);
+    measure_launch("a new launcher's first launch", *launcher, internet, pack_id);
 }
 
 void measure_pack_archive() {

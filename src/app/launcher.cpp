@@ -21,10 +21,12 @@ constexpr std::string_view quitting = "quitting";
 /// Longer than any request that a quitting launcher lets finish.
 constexpr std::chrono::minutes longest_quitting(2);
 
-void clear_game_dirs(Profiles& profiles) {
+/// Leaves those of games that have been started since.
+void clear_game_dirs(Profiles& profiles, std::filesystem::file_time_type begun) {
     std::vector<Profile> all;
     pass_over_errors([&] { all = profiles.load_profile_store().profiles; }); // who needs one hears of it
-    for (const Profile& profile : all) remove_left_argument_files(profiles.resolve_profile_game_dir(profile));
+    for (const Profile& profile : all)
+        remove_left_argument_files(profiles.resolve_profile_game_dir(profile), begun);
 }
 
 } // namespace
@@ -82,7 +84,9 @@ Launcher::~Launcher() { base_.tasks.stop(); }
 /// waits for this, so whatever takes time is a task.
 void Launcher::begin() {
     remove_left_temporary_files(base_.data_dir);
-    clear_game_dirs(rooms_->profiles.store);
+    base_.tasks.start([this, begun = std::filesystem::file_time_type::clock::now()](std::stop_token) {
+        clear_game_dirs(rooms_->profiles.store, begun);
+    });
     for (const std::filesystem::path& folder : base_.journals.unfinished_folders()) {
         // Whoever takes the turn finishes what was begun there. A world may be half replaced.
         base_.tasks.start([this, folder](std::stop_token stop) {

@@ -5,7 +5,6 @@
 #include "content/installed_content.h"
 #include "content/modrinth_records.h"
 #include "core/files/folders.h"
-#include "core/tasks/outcome.h"
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 
@@ -30,20 +29,7 @@ namespace {
 /// Half of what the request guard admits for one host, so that the user's search gets through meanwhile.
 constexpr std::size_t lookups_at_once = 16;
 
-/// For whoever only wants to know what else there is of a project before he places something.
-constexpr std::chrono::seconds longest_wait(15);
-
 std::size_t readings_at_once() { return std::max(std::thread::hardware_concurrency(), 1u); }
-
-/// Asks for each of the map's keys, side by side. What can't be had stays none.
-template <class Id, class Answer, class Fetch>
-void fetch_each(std::map<Id, std::optional<Answer>>& answers, std::stop_token stop, Fetch fetch) {
-    std::vector<std::pair<const Id, std::optional<Answer>>*> places;
-    for (auto& place : answers) places.push_back(&place);
-    for_each_parallel(places, lookups_at_once, stop, [&](auto* place, std::stop_token inner) {
-        pass_over_errors([&] { place->second = fetch(place->first, inner); });
-    });
-}
 
 /// To recognise a file can wait until the next time.
 template <class Ask>
@@ -51,6 +37,16 @@ void passing_over_no_answer(Ask ask) {
     try {
         ask();
     } catch (const NoAnswer&) {
+    }
+}
+
+/// Projects that can't be had tell nothing of the files that were found.
+template <class Ask>
+auto ask_for_projects(Ask ask) {
+    try {
+        return ask();
+    } catch (const Error& error) {
+        throw NoAnswer(error.what());
     }
 }
 
@@ -126,21 +122,25 @@ ContentLookup::Candidates ContentLookup::with_digests(Candidates candidates, std
     return candidates;
 }
 
-/// CurseForge's files, each with the candidates that are it.
-/// Of several with one fingerprint the first counts.
-std::vector<std::pair<CurseForgeFile, ContentLookup::Candidates>>
-ContentLookup::match_on_curseforge(const Candidates& candidates, std::stop_token stop) {
+ContentLookup::ByFingerprint ContentLookup::with_fingerprints(Candidates candidates, std::stop_token stop) {
     if (!access_.has_curseforge_key()) return {};
+    std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
     std::vector<std::optional<std::uint32_t>> fingerprints(candidates.size());
     run_parallel(candidates.size(), readings_at_once(), stop, [&](std::size_t i, std::stop_token inner) {
         pass_over_errors(
             [&] { fingerprints[i] = fingerprints_.curseforge_fingerprint(candidates[i]->path, inner); });
     });
-    std::map<std::uint32_t, Candidates> unmatched;
+    ByFingerprint files;
     for (std::size_t i = 0; i < candidates.size(); ++i) {
-        if (fingerprints[i]) unmatched[*fingerprints[i]].push_back(candidates[i]);
+        if (fingerprints[i]) files[*fingerprints[i]].push_back(candidates[i]);
     }
+    return files;
+}
 
+/// CurseForge's files, each with the candidates that are it.
+/// Of several with one fingerprint the first counts.
+std::vector<std::pair<CurseForgeFile, ContentLookup::Candidates>>
+ContentLookup::match_on_curseforge(ByFingerprint unmatched, std::stop_token stop) const {
     std::vector<std::pair<CurseForgeFile, Candidates>> matches;
     for (CurseForgeFile& file : curseforge_.find_files_by_fingerprint(keys_of(unmatched), stop)) {
         if (file.modId == 0) continue;
@@ -165,9 +165,9 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
     if (unknown.empty()) return items;
 
     unknown = with_digests(unknown, stop);
-    passing_over_no_answer([&] { identify_on_modrinth(unknown, Projects::one_by_one, stop); });
+    passing_over_no_answer([&] { identify_on_modrinth(unknown, stop); });
     try {
-        passing_over_no_answer([&] { identify_on_curseforge(unknown, Projects::one_by_one, stop); });
+        passing_over_no_answer([&] { identify_on_curseforge(with_fingerprints(unknown, stop), stop); });
     } catch (const Error&) {
         record_identified(installed.game_dir, unknown, Misfiled::moves);
         throw;
@@ -178,54 +178,40 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
-    const auto asked = run_apart(base_.tasks, [this, game_dir](std::stop_token quitting) {
-        ask_about_unknown_files(game_dir, quitting);
-        return true;
+    std::deque<ProfileContentItem> items;
+    std::deque<Candidate> held;
+    Candidates unknown;
+    pass_over_errors([&] {
+        for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
+            const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
+            if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
+            unknown.push_back(
+                &held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
+        }
+        record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
     });
-    pass_over_errors([&] { asked->wait(stop, longest_wait); });
 }
 
 void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop) {
+    std::deque<ProfileContentItem> items;
+    std::deque<Candidate> held;
     std::vector<ownership::Arrival*> unknown;
-    std::vector<std::pair<fs::path, fs::path>> files; // their paths, and where they lie until they come there
+    Candidates candidates;
     for (ownership::Arrival& arrival : arrivals) {
         const auto* fetched = std::get_if<FileChange::MoveOf>(&arrival.content);
         if (!fetched || arrival.origin || !ownership::is_content(arrival.path)) continue;
         base_.digests.remember(fetched->source, arrival.digests);
         unknown.push_back(&arrival);
-        files.emplace_back(arrival.path, fetched->source);
+        candidates.push_back(
+            &held.emplace_back(Candidate{items.emplace_back(item_at(arrival.path)), fetched->source}));
     }
-    if (unknown.empty()) return;
-    const auto asked = run_apart(base_.tasks, [this, files](std::stop_token quitting) {
-        std::deque<ProfileContentItem> items;
-        std::deque<Candidate> held;
-        Candidates candidates;
-        for (const auto& [path, file] : files)
-            candidates.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), file}));
-        ask_once(candidates, quitting);
-        std::vector<std::optional<ContentIndexEntry>> origins;
-        for (Candidate& candidate : held) {
-            if (candidate.origin) candidate.origin->contentType = candidate.item.contentType;
-            origins.push_back(std::move(candidate.origin));
-        }
-        return origins;
-    });
-    pass_over_errors([&] {
-        const auto origins = asked->wait(stop, longest_wait);
-        for (std::size_t i = 0; origins && i < unknown.size(); ++i) unknown[i]->origin = (*origins)[i];
-    });
-}
-
-void ContentLookup::ask_about_unknown_files(const fs::path& game_dir, std::stop_token stop) {
-    std::deque<ProfileContentItem> items;
-    std::deque<Candidate> held;
-    Candidates unknown;
-    for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
-        const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
-        if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
-        unknown.push_back(&held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
+    ask_once(candidates, stop);
+    for (std::size_t i = 0; i < unknown.size(); ++i) {
+        std::optional<ContentIndexEntry>& origin = held[i].origin;
+        if (!origin) continue;
+        origin->contentType = held[i].item.contentType;
+        unknown[i]->origin = std::move(origin);
     }
-    record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
 }
 
 /// Gives those that were asked about: all but what no platform knew the last time.
@@ -237,16 +223,14 @@ ContentLookup::Candidates ContentLookup::ask_once(Candidates unknown, std::stop_
     }
     if (unknown.empty()) return unknown;
     // What one platform doesn't answer, the other may tell, and a jar its mod.
-    int answers = 0;
-    pass_over_errors([&] {
-        identify_on_modrinth(unknown, Projects::together, stop);
-        ++answers;
-    });
-    pass_over_errors([&] {
-        identify_on_curseforge(unknown, Projects::together, stop);
-        ++answers;
-    });
-    if (answers == 2) {
+    const bool modrinth_told = short_patience_.ask(
+        "modrinth", stop, [&](std::stop_token inner) { identify_on_modrinth(unknown, inner); });
+    const ByFingerprint left = with_fingerprints(unknown, stop);
+    const bool curseforge_told =
+        left.empty() || short_patience_.ask("curseforge", stop, [&](std::stop_token inner) {
+            identify_on_curseforge(left, inner);
+        });
+    if (modrinth_told && curseforge_told) {
         const std::lock_guard lock(mutex_);
         for (const Candidate* file : unknown) {
             if (!file->origin) nobodys_.insert(file->file.sha512);
@@ -255,59 +239,40 @@ ContentLookup::Candidates ContentLookup::ask_once(Candidates unknown, std::stop_
     return unknown;
 }
 
-void ContentLookup::identify_on_modrinth(const Candidates& candidates, Projects how,
-                                         std::stop_token stop) const {
+void ContentLookup::identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const {
     std::set<std::string> sha512s;
     for (const Candidate* candidate : candidates) sha512s.insert(candidate->file.sha512);
     const auto versions = modrinth_.find_versions_of_files({sha512s.begin(), sha512s.end()}, stop);
-    describe_by_projects(candidates, versions, how, stop);
+    describe_by_projects(candidates, versions, stop);
 }
 
 void ContentLookup::describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
-                                         Projects how, std::stop_token stop) const {
+                                         std::stop_token stop) const {
     const auto project_of = [&](const Candidate* candidate) {
         const auto version = versions.find(candidate->file.sha512);
         return version == versions.end() ? std::nullopt : version->second.project_id;
     };
-    std::map<std::string, std::optional<ModrinthModDetail>> projects;
-    for (const Candidate* candidate : candidates) {
-        if (const auto id = project_of(candidate)) projects[*id];
-    }
-    if (how == Projects::together) {
-        for (ModrinthModDetail& project : modrinth_.fetch_modrinth_projects(keys_of(projects), stop))
-            projects[project.id] = std::move(project);
-    } else {
-        fetch_each(projects, stop, [&](const std::string& id, std::stop_token inner) {
-            return modrinth_.fetch_modrinth_project(id, inner);
-        });
-    }
+    std::map<std::string, Candidates> files;
     for (Candidate* candidate : candidates) {
-        const auto id = project_of(candidate);
-        if (id && projects[*id])
-            candidate->origin = index_entry_for(candidate->item.filename, *projects[*id], "mod");
+        if (const auto id = project_of(candidate)) files[*id].push_back(candidate);
+    }
+    for (const ModrinthModDetail& project :
+         ask_for_projects([&] { return modrinth_.fetch_modrinth_projects(keys_of(files), stop); })) {
+        for (Candidate* candidate : files[project.id])
+            candidate->origin = index_entry_for(candidate->item.filename, project, "mod");
     }
 }
 
-void ContentLookup::identify_on_curseforge(Candidates candidates, Projects how, std::stop_token stop) {
-    std::erase_if(candidates, [](const Candidate* candidate) { return candidate->origin.has_value(); });
-    const auto matches = match_on_curseforge(candidates, stop);
-
-    std::map<std::uint64_t, std::optional<CurseForgeMod>> projects;
-    for (const auto& [file, equal] : matches) projects[file.modId];
-    if (how == Projects::together && !projects.empty()) {
-        for (CurseForgeMod& project : curseforge_.fetch_curseforge_mods(keys_of(projects), stop))
-            projects[project.id] = std::move(project);
-    } else {
-        fetch_each(projects, stop, [&](std::uint64_t id, std::stop_token inner) {
-            return curseforge_.fetch_curseforge_mod(id, inner);
-        });
+void ContentLookup::identify_on_curseforge(const ByFingerprint& files, std::stop_token stop) const {
+    std::map<std::uint64_t, Candidates> by_project;
+    for (const auto& [file, equal] : match_on_curseforge(files, stop)) {
+        Candidates& all = by_project[file.modId];
+        all.insert(all.end(), equal.begin(), equal.end());
     }
-
-    for (const auto& [file, equal] : matches) {
-        const std::optional<CurseForgeMod>& project = projects[file.modId];
-        if (!project) continue;
-        for (Candidate* candidate : equal)
-            candidate->origin = index_entry_for(candidate->item.filename, *project, "mod");
+    for (const CurseForgeMod& project :
+         ask_for_projects([&] { return curseforge_.fetch_curseforge_mods(keys_of(by_project), stop); })) {
+        for (Candidate* candidate : by_project[project.id])
+            candidate->origin = index_entry_for(candidate->item.filename, project, "mod");
     }
 }
 
@@ -322,14 +287,16 @@ void ContentLookup::record_identified(const fs::path& game_dir, const Candidates
         if (!candidate->origin) continue;
         ProfileContentItem& item = candidate->item;
         item.describe_by(*candidate->origin);
-        if (recorded.contains(ownership::index_key(item.folder, item.filename)) ||
-            !is_unchanged(candidate->path, candidate->file.state))
-            continue;
+        const auto known = recorded.find(ownership::index_key(item.folder, item.filename));
+        const bool is_known = known != recorded.end() && known->second.is_made_for(candidate->file);
+        if (is_known || !is_unchanged(candidate->path, candidate->file.state)) continue;
         if (misfiled == Misfiled::moves)
             relocate_misfiled_content(game_dir, item, candidate->origin->contentType);
         ContentIndexEntry& entry = entries.emplace_back(*candidate->origin);
         entry.folder = item.folder;
         entry.contentType = item.contentType;
+        entry.size = candidate->file.state.size;
+        entry.digest = candidate->file.sha512;
     }
     pass_over_errors([&] { index.record_content_index_entries(entries); });
 }
@@ -343,17 +310,24 @@ std::map<ProjectKey, std::string> ContentLookup::titles_of(const std::set<Projec
         if (const auto number = parse_number(id); source == "curseforge" && number)
             on_curseforge.push_back(*number);
     }
-    std::map<ProjectKey, std::string> titles;
-    pass_over_errors([&] {
-        for (const ModrinthModDetail& project : modrinth_.fetch_modrinth_projects(on_modrinth, stop))
-            titles[{"modrinth", project.id}] = project.title;
-    });
-    if (!on_curseforge.empty())
-        pass_over_errors([&] {
-            for (const CurseForgeMod& project : curseforge_.fetch_curseforge_mods(on_curseforge, stop))
-                titles[{"curseforge", std::to_string(project.id)}] = project.name;
-        });
-    return titles;
+    std::map<ProjectKey, std::string> from_modrinth, from_curseforge;
+    run_together(
+        stop, {[&](std::stop_token inner) {
+                   if (on_modrinth.empty()) return;
+                   short_patience_.ask("modrinth", inner, [&](std::stop_token innermost) {
+                       for (const auto& project : modrinth_.fetch_modrinth_projects(on_modrinth, innermost))
+                           from_modrinth[{"modrinth", project.id}] = project.title;
+                   });
+               },
+               [&](std::stop_token inner) {
+                   if (on_curseforge.empty()) return;
+                   short_patience_.ask("curseforge", inner, [&](std::stop_token innermost) {
+                       for (const auto& project : curseforge_.fetch_curseforge_mods(on_curseforge, innermost))
+                           from_curseforge[{"curseforge", std::to_string(project.id)}] = project.name;
+                   });
+               }});
+    from_modrinth.merge(from_curseforge);
+    return from_modrinth;
 }
 
 // Whether there is a newer one ------------------------------------------------------------------------------
@@ -429,12 +403,12 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
     }
     Candidates unknown = candidates;
     std::erase_if(unknown, [](const Candidate* candidate) { return candidate->item.source.has_value(); });
-    describe_by_projects(unknown, current, Projects::one_by_one, stop);
+    passing_over_no_answer([&] { describe_by_projects(unknown, current, stop); });
 }
 
 void ContentLookup::check_on_curseforge(const Candidates& candidates, const GameFilter& game,
                                         std::stop_token stop) {
-    const auto matches = match_on_curseforge(candidates, stop);
+    const auto matches = match_on_curseforge(with_fingerprints(candidates, stop), stop);
     for_each_parallel(matches, lookups_at_once, stop, [&](const auto& match, std::stop_token inner) {
         const CurseForgeFile& own = match.first;
         const Candidates& equal = match.second;

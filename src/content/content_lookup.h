@@ -4,7 +4,9 @@
 
 #include "content/curseforge.h"
 #include "content/file_checks.h"
+#include "content/index_entries.h"
 #include "content/modrinth.h"
+#include "content/short_patience.h"
 #include "profiles/room.h"
 
 #include <set>
@@ -19,9 +21,6 @@ class InstalledContent;
 struct ModUpdateInfo;
 struct ProfileContentItem;
 
-/// A platform and what it calls the project: {"modrinth", "AANobbMI"}.
-using ProjectKey = std::pair<std::string, std::string>;
-
 /// The project that an address of Modrinth's files names.
 std::optional<ProjectKey> project_named_in(const std::string& url);
 
@@ -29,7 +28,8 @@ class ContentLookup {
 public:
     ContentLookup(Foundation& base, Profiles& profiles, const PlatformAccess& access,
                   const Modrinth& modrinth, const CurseForge& curseforge)
-        : base_(base), profiles_(profiles), access_(access), modrinth_(modrinth), curseforge_(curseforge) {}
+        : base_(base), profiles_(profiles), access_(access), modrinth_(modrinth), curseforge_(curseforge),
+          short_patience_(base.clock) {}
 
     /// The profile's list, after the switched-on files that the index doesn't know were looked up and
     /// recorded. A shader pack among the resource packs, or the other way round, is moved.
@@ -38,7 +38,8 @@ public:
 
     /// To be called before something new is placed in a game directory: the files that its index doesn't know
     /// may be of the same project. They are looked up together, switched on or off, and recorded. A platform
-    /// that doesn't tell fails nothing and costs 15 seconds at most, and what none knows is asked for once.
+    /// that doesn't tell fails nothing and is waited for as ShortPatience says; what none knows is asked for
+    /// once.
     void identify_files(const std::filesystem::path& game_dir, std::stop_token stop);
     /// The same for what is about to come: fetched or unpacked files whose origin isn't known get it.
     void find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop);
@@ -50,7 +51,7 @@ public:
                                                      const std::optional<std::vector<std::string>>& filenames,
                                                      std::stop_token stop);
 
-    /// In one request a platform. What can't be had is missing.
+    /// Together. What can't be had, or not soon, is missing.
     std::map<ProjectKey, std::string> titles_of(const std::set<ProjectKey>& projects,
                                                 std::stop_token stop) const;
 
@@ -58,19 +59,19 @@ private:
     struct Candidate;
     using Candidates = std::vector<Candidate*>;
 
-    void ask_about_unknown_files(const std::filesystem::path& game_dir, std::stop_token stop);
     Candidates ask_once(Candidates unknown, std::stop_token stop);
 
     Candidates with_digests(Candidates candidates, std::stop_token stop);
-    std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(const Candidates& candidates,
-                                                                           std::stop_token stop);
+    /// Those whose origin isn't known yet, by the number that CurseForge knows them by. None without a key.
+    using ByFingerprint = std::map<std::uint32_t, Candidates>;
+    ByFingerprint with_fingerprints(Candidates candidates, std::stop_token stop);
+    std::vector<std::pair<CurseForgeFile, Candidates>> match_on_curseforge(ByFingerprint unmatched,
+                                                                           std::stop_token stop) const;
 
-    /// Of many projects each is asked for, as the page's list always did, or all in one request.
-    enum class Projects { one_by_one, together };
-    void identify_on_modrinth(const Candidates& candidates, Projects how, std::stop_token stop) const;
-    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions, Projects how,
+    void identify_on_modrinth(const Candidates& candidates, std::stop_token stop) const;
+    void describe_by_projects(const Candidates& candidates, const VersionsOfFiles& versions,
                               std::stop_token stop) const;
-    void identify_on_curseforge(Candidates candidates, Projects how, std::stop_token stop);
+    void identify_on_curseforge(const ByFingerprint& files, std::stop_token stop) const;
 
     enum class Misfiled { moves, stays };
     void record_identified(const std::filesystem::path& game_dir, const Candidates& candidates,
@@ -85,6 +86,7 @@ private:
     const Modrinth& modrinth_;
     const CurseForge& curseforge_;
     Fingerprints fingerprints_;
+    mutable ShortPatience short_patience_;
     std::mutex mutex_;              // guards nobodys_; held for moments only
     std::set<std::string> nobodys_; // SHA-512 of files that no platform knows
 };

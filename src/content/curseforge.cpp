@@ -2,6 +2,7 @@
 
 #include "content/content_types.h"
 #include "content/curseforge_records.h"
+#include "content/many_projects.h"
 #include "core/services.h"
 #include "core/text/text.h"
 
@@ -114,7 +115,14 @@ CurseForgeMod CurseForge::fetch_curseforge_mod(std::uint64_t mod_id, std::stop_t
 
 std::vector<CurseForgeMod> CurseForge::fetch_curseforge_mods(const std::vector<std::uint64_t>& mod_ids,
                                                              std::stop_token stop) const {
-    return ask<std::vector<CurseForgeMod>>(post_list(api_ + "/mods", "modIds", mod_ids), stop, awaited);
+    if (mod_ids.empty()) return {};
+    access_.require_curseforge_key();
+    return fetch_many_projects<CurseForgeMod>(
+        mod_ids, std::move(stop),
+        [&](const std::vector<std::uint64_t>& ids, std::stop_token inner) {
+            return ask<std::vector<CurseForgeMod>>(post_list(api_ + "/mods", "modIds", ids), inner, awaited);
+        },
+        [&](std::uint64_t id, std::stop_token inner) { return fetch_curseforge_mod(id, inner); });
 }
 
 std::vector<CurseForgeFile> CurseForge::fetch_curseforge_files(const std::vector<std::uint64_t>& file_ids,

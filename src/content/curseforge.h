@@ -24,9 +24,10 @@ public:
 
     CurseForgeMod fetch_curseforge_mod(std::uint64_t mod_id, std::stop_token stop,
                                        http::Admission admission = awaited) const;
-    /// Those that it knows, in its own order, by one request.
+    /// Those that it knows, in any order, by one request for 200 of them.
     std::vector<CurseForgeMod> fetch_curseforge_mods(const std::vector<std::uint64_t>& mod_ids,
                                                      std::stop_token stop) const;
+    /// Those that it knows, in its own order, by one request.
     std::vector<CurseForgeFile> fetch_curseforge_files(const std::vector<std::uint64_t>& file_ids,
                                                        std::stop_token stop) const;
     CurseForgeFile

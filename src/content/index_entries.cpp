@@ -25,4 +25,13 @@ ContentIndexEntry index_entry_for(const std::string& filename, const CurseForgeM
             project.name, project.summary,           icon,         type};
 }
 
+ContentIndexEntry index_entry_for(const std::string& path, const ProjectKey& project,
+                                  const std::map<ProjectKey, std::string>& titles) {
+    ContentIndexEntry entry;
+    std::tie(entry.source, entry.projectId) = project;
+    if (const auto title = titles.find(project); title != titles.end()) entry.title = title->second;
+    entry.contentType = type_of_folder(path.substr(0, path.find('/')));
+    return entry;
+}
+
 } // namespace content

@@ -302,13 +302,7 @@ private:
                const Digests& digests) {
         ownership::Arrival arrival{wanted_by(mod), FileChange::MoveOf{file}};
         arrival.digests = digests;
-        if (mod.project) {
-            const auto title = titles_.find(*mod.project);
-            ContentIndexEntry& origin = arrival.origin.emplace();
-            std::tie(origin.source, origin.projectId) = *mod.project;
-            origin.title = title == titles_.end() ? mod.filename : title->second;
-            origin.contentType = "mod";
-        }
+        if (mod.project) arrival.origin = index_entry_for(arrival.path, *mod.project, titles_);
         ownership::Change change = files.plan({bringer_of(mod)}, {arrival}, {}, stop_);
         if (change.fates.front() != Fate::comes) {
             ownership::carry_out({&change},
@@ -317,9 +311,9 @@ private:
         }
         Required next = now_;
         // What the player had before the maker demanded it is his in its next version, too.
-        for (const FileChange& file : change.files) {
-            if (std::holds_alternative<FileChange::Removal>(file.content))
-                std::ranges::replace(next.notes.laidThere, file.target.filename().native(), mod.filename);
+        for (const FileChange& each : change.files) {
+            if (std::holds_alternative<FileChange::Removal>(each.content))
+                std::ranges::replace(next.notes.laidThere, each.target.filename().native(), mod.filename);
         }
         if (mod.required)
             next.add(mod);

@@ -1,6 +1,7 @@
 #include "content/modrinth.h"
 
 #include "content/content_types.h"
+#include "content/many_projects.h"
 #include "content/modrinth_records.h"
 #include "core/services.h"
 #include "core/text/text.h"
@@ -87,17 +88,14 @@ ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id
 
 std::vector<ModrinthModDetail> Modrinth::fetch_modrinth_projects(const Texts& project_ids,
                                                                  std::stop_token stop) const {
-    constexpr std::size_t at_once = 200; // so that the address doesn't get too long
-    std::vector<ModrinthModDetail> projects;
-    for (std::size_t begin = 0; begin < project_ids.size(); begin += at_once) {
-        const auto first = project_ids.begin() + begin;
-        const Texts ids(first, first + std::min(at_once, project_ids.size() - begin));
-        const http::Form query = {{"ids", json::write_compact_json(ids)}};
-        std::ranges::move(ask<std::vector<ModrinthModDetail>>({.url = api_ + "/projects" + query_part(query)},
-                                                              stop, awaited),
-                          std::back_inserter(projects));
-    }
-    return projects;
+    return fetch_many_projects<ModrinthModDetail>(
+        project_ids, std::move(stop),
+        [&](const Texts& ids, std::stop_token inner) {
+            const http::Form query = {{"ids", json::write_compact_json(ids)}};
+            return ask<std::vector<ModrinthModDetail>>({.url = api_ + "/projects" + query_part(query)}, inner,
+                                                       awaited);
+        },
+        [&](const std::string& id, std::stop_token inner) { return fetch_modrinth_project(id, inner); });
 }
 
 ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const {
@@ -169,16 +167,16 @@ VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object 
     if (sha512s.empty()) return {};
     question["hashes"] = json::Array(sha512s.begin(), sha512s.end());
     question["algorithm"] = "sha512";
-    const auto answer = PlatformAccess::read_lookup<json::Object>(
+    auto answer = PlatformAccess::read_lookup<json::Object>(
         send(http::Request::json("POST", api_ + path, question), stop, awaited));
 
     VersionsOfFiles versions;
     for (const std::string& sha512 : sha512s) {
         const auto found = answer.find(sha512);
         if (found == answer.end()) continue;
-        const json::Value& version = found->second;
+        json::Value& version = found->second;
         versions[sha512] = {text_under(version, "id"), text_under(version, "project_id"),
-                            text_under(version, "name")};
+                            text_under(version, "name"), std::move(version)};
     }
     return versions;
 }

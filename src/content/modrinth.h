@@ -24,6 +24,7 @@ public:
 /// What a lookup by digest tells of a version.
 struct VersionOfFile {
     std::optional<std::string> id, project_id, name;
+    json::Value record; // all of it, to be read as a ModrinthVersion
 };
 /// By SHA-512.
 using VersionsOfFiles = std::map<std::string, VersionOfFile>;
@@ -40,7 +41,7 @@ public:
 
     ModrinthModDetail fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
                                              http::Admission admission = awaited) const;
-    /// Those that there are, in any order. It takes one request for 200 of them.
+    /// Those that there are, in any order, by one request for 200 of them.
     std::vector<ModrinthModDetail> fetch_modrinth_projects(const std::vector<std::string>& project_ids,
                                                            std::stop_token stop) const;
     ModrinthVersion fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const;

@@ -13,6 +13,28 @@ constexpr std::uint64_t longest_pause = 30;      // seconds; the user may set hi
 constexpr std::chrono::seconds between_saves(1); // of mere progress
 constexpr std::chrono::seconds between_tries(2); // to save what couldn't be
 
+/// The list is read at each start and told at each step, and a stranger's modpack may name files of any
+/// length.
+constexpr std::size_t longest_line = 1000, longest_error = 64'000; // characters
+
+std::string shortened(const std::string& text, std::size_t longest) {
+    const std::string_view beginning = first_characters(text, longest);
+    return std::string(beginning) + (beginning.size() < text.size() ? "…" : "");
+}
+
+std::vector<std::string> shortened(const std::vector<std::string>& lines) {
+    constexpr std::size_t most_lines = 1000;
+    std::vector<std::string> shown;
+    for (const std::string& line : lines) {
+        if (shown.size() == most_lines) {
+            shown.push_back("… und " + std::to_string(lines.size() - most_lines) + " weitere");
+            break;
+        }
+        shown.push_back(shortened(line, longest_line));
+    }
+    return shown;
+}
+
 /// What can be read of a damaged list. An entry that can't be stays as a failed download.
 std::vector<DownloadTask> read_what_is_whole(const std::filesystem::path& file, std::uint64_t now) {
     std::vector<DownloadTask> tasks;
@@ -285,8 +307,9 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
     if (task == nullptr) task = find(taken.id); // it was to be tried again meanwhile
     if (task == nullptr) return;
     task->finishedAt = clock_.unix_seconds();
-    task->error = error;
+    task->error.reset();
     if (error) {
+        task->error = shortened(*error, longest_error);
         task->status = Status::failed;
         task->detail = "Download fehlgeschlagen";
     } else {
@@ -301,16 +324,17 @@ void DownloadQueue::complete(const DownloadTask& taken, const JobOutcome& outcom
 
 void DownloadQueue::show_modpack(DownloadTask& task, const modpacks::InstalledModpack& modpack) {
     task.manualDownloads = modpack.manualDownloads;
-    task.failedFiles = modpack.failedFiles;
+    task.failedFiles = shortened(modpack.failedFiles);
     task.targetProfileName = modpack.profileName;
     task.targetProfileId = modpack.profileId;
     task.detail = "Modpack vollständig importiert";
     if (!task.manualDownloads.empty() || !task.failedFiles.empty()) {
         task.detail = "Modpack importiert · " + std::to_string(task.manualDownloads.size()) +
-                      " manuelle Nachträge · " + std::to_string(task.failedFiles.size()) + " weitere Fehler";
+                      " manuelle Nachträge · " + std::to_string(modpack.failedFiles.size()) +
+                      " weitere Fehler";
     }
     if (!task.failedFiles.empty())
-        events_.send(install_issues_event, ModpackInstallIssues{modpack.profileId, modpack.failedFiles});
+        events_.send(install_issues_event, ModpackInstallIssues{modpack.profileId, task.failedFiles});
 }
 
 bool DownloadQueue::show_progress() {
@@ -318,7 +342,7 @@ bool DownloadQueue::show_progress() {
     DownloadTask* task = find(Status::active);
     if (!news || task == nullptr) return false;
     task->progress = news->percent;
-    task->detail = news->detail;
+    task->detail = shortened(news->detail, longest_line);
     return true;
 }
 

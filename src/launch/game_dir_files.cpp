@@ -46,12 +46,13 @@ fs::path write_argument_file(const fs::path& game_dir, const std::vector<std::st
     return file;
 }
 
-void remove_left_argument_files(const fs::path& game_dir) {
+void remove_left_argument_files(const fs::path& game_dir, fs::file_time_type written_before) {
     std::error_code error;
     fs::directory_iterator entry(game_dir, error);
     for (const fs::directory_iterator end; !error && entry != end; entry.increment(error)) {
         std::error_code ignored;
-        if (entry->path().filename().string().starts_with(argument_file_prefix))
+        if (entry->path().filename().string().starts_with(argument_file_prefix) &&
+            entry->last_write_time(ignored) < written_before)
             fs::remove(entry->path(), ignored);
     }
 }

@@ -16,5 +16,7 @@ void write_options_txt(const std::filesystem::path& game_dir, const GameChoices&
 std::filesystem::path write_argument_file(const std::filesystem::path& game_dir,
                                           const std::vector<std::string>& arguments);
 
-/// Removes the argument files of games that the launcher didn't see end.
-void remove_left_argument_files(const std::filesystem::path& game_dir);
+/// Removes the argument files of games that the launcher didn't see end, as far as they were written before
+/// this time.
+void remove_left_argument_files(const std::filesystem::path& game_dir,
+                                std::filesystem::file_time_type written_before);

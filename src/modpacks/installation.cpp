@@ -13,16 +13,9 @@ ownership::GameFiles game_files_of(const Context& context, const Profiles::AtWor
     return {context.base, work.game_dir, context.profiles.playing_in(work.game_dir), work.turn};
 }
 
-ownership::ContentIndexEntry origin_of(const std::string& path, const content::ProjectKey& project,
-                                       const std::map<content::ProjectKey, std::string>& titles) {
-    ownership::ContentIndexEntry origin;
-    std::tie(origin.source, origin.projectId) = project;
-    if (const auto title = titles.find(project); title != titles.end()) origin.title = title->second;
-    origin.contentType = "mod";
-    for (const content::ContentType& type : content::content_types) {
-        if (path.starts_with(std::string(type.folder) + "/")) origin.contentType = type.name;
-    }
-    return origin;
+void ensure_not_too_large(const Profile& profile) {
+    if (json::write_compact_json(profile).size() > longest_profile_of_a_stranger)
+        throw Error("Die Angaben des Modpacks sind zu groß.");
 }
 
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,
@@ -33,8 +26,7 @@ Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, con
         return profiles.take_turn(*job.begun_profile, stop);
 
     Profile profile = profiles.new_profile_record(name, game_version, loader.loader, loader.version);
-    if (json::write_compact_json(profile).size() > longest_profile_of_a_stranger)
-        throw Error("Die Angaben des Modpacks sind zu groß.");
+    ensure_not_too_large(profile);
     std::filesystem::path game_dir = profiles.resolve_profile_game_dir(profile);
     // Before anybody sees the profile, so that a launch of it waits for its files.
     OneAtATime::Turn turn = profiles.take_turns({game_dir}, stop);

@@ -46,10 +46,6 @@ inline std::filesystem::path staging_dir(const std::filesystem::path& game_dir) 
     return game_dir / ".torvane";
 }
 
-/// What the content index is told of a file there: its project, and that one's title if it is known.
-ownership::ContentIndexEntry origin_of(const std::string& path, const content::ProjectKey& project,
-                                       const std::map<content::ProjectKey, std::string>& titles);
-
 /// Between a file's name and the reason.
 inline const std::string not_stored = " konnte nicht gespeichert werden: ";
 
@@ -61,6 +57,9 @@ struct QueuedJob {
     /// Hears the id of a new profile before that is stored.
     std::function<void(const std::string& profile_id)> note_profile = {};
 };
+
+/// Throws when the profile has got more from its pack than the list of profiles is to hold.
+void ensure_not_too_large(const Profile& profile);
 
 /// A new profile and its turn; for an interrupted job, the profile that it has begun, if that is still there.
 Profiles::AtWork begin_profile(const Context& context, const QueuedJob& job, const std::string& name,

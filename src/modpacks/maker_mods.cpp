@@ -34,7 +34,8 @@ void MakerMods::find_origins(std::stop_token stop) {
     const auto titles = context_.content.lookup.titles_of(projects, stop);
     for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
         const std::optional<content::ProjectKey>& project = plan_.projects[place];
-        if (project && projects.contains(*project)) origins_[place] = origin_of("mods/", *project, titles);
+        if (project && projects.contains(*project))
+            origins_[place] = content::index_entry_for("mods/", *project, titles);
     }
 }
 

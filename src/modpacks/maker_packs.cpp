@@ -42,10 +42,11 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     for (const std::string& path : files) {
         if (path_exists(game.game_dir / path, Links::not_followed)) settled.in_place.push_back({{path}, {}});
     }
+    FoldersElsewhere elsewhere(game.game_dir);
     for (const content::TorvaneModpackFile& file : before.files) {
         const std::string path = safe_relative_path(display_name(file)).value_or("");
         // Without a known content it may be the player's.
-        if (ownership::is_content(path) && !files.contains(path) &&
+        if (ownership::is_content(path) && !files.contains(path) && !elsewhere.hold(path) &&
             is_known_digest(file.fileHash.value_or("")))
             settled.dropped.push_back({path, ownership::published_digest(file.fileHash.value_or(""))});
     }
@@ -152,6 +153,7 @@ void follow_pack(const Context& context, const Profile& profile, const content::
         stored->version = pack.mcVersion;
         stored->loader = resolved.loader;
         stored->loaderVersion = resolved.version;
+        ensure_not_too_large(*stored);
     });
 }
 

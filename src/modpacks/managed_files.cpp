@@ -10,9 +10,10 @@ namespace modpacks {
 
 ManagedFiles::ManagedFiles(fs::path game_dir, const std::vector<std::string>& recorded)
     : game_dir_(std::move(game_dir)) {
+    FoldersElsewhere elsewhere(game_dir_);
     for (const std::string& path : recorded) {
-        if (const std::optional<std::string> plain = plain_relative_path(path))
-            recorded_.insert(ownership::name_of(*plain));
+        const std::optional<std::string> plain = plain_relative_path(path);
+        if (plain && !elsewhere.hold(*plain)) recorded_.insert(ownership::name_of(*plain));
     }
 }
 

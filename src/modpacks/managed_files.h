@@ -1,7 +1,7 @@
 // Tells the files of a Modrinth or CurseForge modpack from the user's while it is updated. The pack owns the
-// plain files that an earlier version wrote, except those in a world; everything else is the user's. Among
-// mods, resource packs and shader packs src/ownership tells more: there a project's next version takes the
-// place of any other.
+// plain files that an earlier version wrote, except those in a world or behind a link; everything else is the
+// user's. Among mods, resource packs and shader packs src/ownership tells more: there a project's next
+// version takes the place of any other.
 #pragma once
 
 #include <filesystem>

@@ -10,12 +10,6 @@
 namespace fs = std::filesystem;
 
 namespace modpacks {
-namespace {
-
-constexpr std::size_t longest_index = 128 << 20; // one of 100,000 files has some 50 MB
-
-} // namespace
-
 PackArchive::PackArchive(const fs::path& path, std::stop_token stop) : first_(path, std::move(stop)) {}
 
 std::vector<ArchiveEntry> PackArchive::entries() const {
@@ -25,11 +19,11 @@ std::vector<ArchiveEntry> PackArchive::entries() const {
     return all;
 }
 
-std::optional<std::string> PackArchive::read_text(std::string_view name) const {
+std::optional<std::string> PackArchive::read_text(std::string_view name, std::uint64_t longest) const {
     ArchiveReader reader = first_.another();
     const std::optional<ArchiveEntry> entry = reader.find(name);
     if (!entry || entry->kind != ArchiveEntry::Kind::file) return std::nullopt;
-    if (entry->size > longest_index) throw Error("Archiv überschreitet das Größenlimit");
+    if (entry->size > longest) throw Error("Archiv überschreitet das Größenlimit");
     std::string text = reader.read_all(entry->size.value_or(0));
     if (!is_valid_utf8(text)) throw Error("stream did not contain valid UTF-8");
     return text;

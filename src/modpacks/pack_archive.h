@@ -8,6 +8,8 @@
 
 namespace modpacks {
 
+inline constexpr std::uint64_t longest_index = 128 << 20; // one of 100,000 files has some 50 MB
+
 class PackArchive {
 public:
     /// Throws when it is no ZIP archive.
@@ -15,8 +17,8 @@ public:
 
     /// In the archive's order.
     std::vector<ArchiveEntry> entries() const;
-    /// Nothing when there is no such file. Throws when it is no UTF-8, or longer than any pack's index.
-    std::optional<std::string> read_text(std::string_view name) const;
+    /// Nothing when there is no such file. Throws when it is no UTF-8, or longer than this.
+    std::optional<std::string> read_text(std::string_view name, std::uint64_t longest) const;
 
     /// Unpacks an entry into a new file: no more than it claims to be, and only when the disk has room for
     /// that. A link becomes a plain file that holds the link's text.

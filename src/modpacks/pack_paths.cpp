@@ -19,4 +19,15 @@ bool lies_in_world(std::string_view plain_path) {
     return plain_path.starts_with(saves) && plain_path.find('/', saves.size()) != plain_path.npos;
 }
 
+FoldersElsewhere::FoldersElsewhere(fs::path game_dir)
+    : game_dir_(std::move(game_dir)), resolved_(resolve_links(game_dir_)) {}
+
+bool FoldersElsewhere::hold(const std::string& plain_path) {
+    const fs::path folder = fs::path(plain_path).parent_path();
+    if (folder == "mods") return false;
+    const auto [known, is_new] = known_.try_emplace(folder, false);
+    if (is_new) known->second = !lies_in(resolve_links(game_dir_ / folder), resolved_);
+    return known->second;
+}
+
 } // namespace modpacks

@@ -5,6 +5,7 @@
 #include "core/files/names.h"
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -19,5 +20,18 @@ std::optional<std::string> modpack_file_name(std::string_view name);
 std::filesystem::path disabled_variant_path(std::filesystem::path file);
 /// Whether it lies below "saves/<name>/". A world may have been played in, whoever brought it.
 bool lies_in_world(std::string_view plain_path);
+
+/// Tells what lies in a folder that the player keeps elsewhere, behind a link, and perhaps uses for several
+/// profiles. A pack's record may be a stranger's, and doesn't speak for that. Mods are another matter:
+/// without its old ones the pack's next version starts, with them it may not.
+class FoldersElsewhere {
+public:
+    explicit FoldersElsewhere(std::filesystem::path game_dir);
+    bool hold(const std::string& plain_path);
+
+private:
+    const std::filesystem::path game_dir_, resolved_;
+    std::map<std::filesystem::path, bool> known_; // by folder
+};
 
 } // namespace modpacks

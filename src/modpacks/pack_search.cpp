@@ -82,8 +82,10 @@ const PackRelease& release_of(const PlatformPack& pack, const std::string& file_
 std::optional<ExternalPackState> identify_archive(const Context& context, Platform platform,
                                                   const fs::path& file, const Profile& profile,
                                                   std::stop_token stop) {
+    // Each profile without a known pack has all archives looked into, and a stranger's may be huge.
+    constexpr std::uint64_t longest = 8 << 20; // some 15,000 files
     std::optional<PlatformPack> pack;
-    pass_over_errors([&] { pack.emplace(platform, file, stop); });
+    pass_over_errors([&] { pack.emplace(platform, file, stop, longest); });
     if (!pack) return std::nullopt;
     const std::string name = pack->name.value_or("");
     if (!equal_ignoring_ascii_case(name, profile.name)) return std::nullopt;

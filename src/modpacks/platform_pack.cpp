@@ -192,7 +192,7 @@ void find_origins_on_modrinth(const content::ContentLookup& lookup, std::vector<
     const std::map<content::ProjectKey, std::string> titles = lookup.titles_of(projects, stop);
     for (ListedFile& file : files) {
         if (const auto project = content::project_named_in(file.url))
-            file.origin = origin_of(file.target, *project, titles);
+            file.origin = content::index_entry_for(file.target, *project, titles);
     }
 }
 
@@ -207,16 +207,17 @@ std::string platform_name(Platform platform) {
     return platform == Platform::modrinth ? "modrinth" : "curseforge";
 }
 
-PlatformPack::PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop)
+PlatformPack::PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop,
+                           std::uint64_t longest)
     : platform(its_platform), archive(file, std::move(stop)) {
     if (platform == Platform::modrinth)
-        read_modrinth_index();
+        read_modrinth_index(longest);
     else
-        read_curseforge_manifest();
+        read_curseforge_manifest(longest);
 }
 
-void PlatformPack::read_modrinth_index() {
-    std::optional<std::string> text = archive.read_text("modrinth.index.json");
+void PlatformPack::read_modrinth_index(std::uint64_t longest) {
+    std::optional<std::string> text = archive.read_text("modrinth.index.json", longest);
     if (!text) throw Error("Keine modrinth.index.json in der .mrpack-Datei gefunden");
     MrIndex index = json::read_record_text<MrIndex>(*text, json::from_a_stranger);
     text.reset();
@@ -233,8 +234,8 @@ void PlatformPack::read_modrinth_index() {
     }
 }
 
-void PlatformPack::read_curseforge_manifest() {
-    const std::optional<std::string> text = archive.read_text("manifest.json");
+void PlatformPack::read_curseforge_manifest(std::uint64_t longest) {
+    const std::optional<std::string> text = archive.read_text("manifest.json", longest);
     if (!text) throw Error("Keine manifest.json in der ZIP-Datei gefunden");
     CfManifest manifest = json::read_record_text<CfManifest>(*text, json::from_a_stranger);
     name = manifest.name;

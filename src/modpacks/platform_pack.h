@@ -49,7 +49,8 @@ class PlatformPack {
 public:
     /// Reads the index or the manifest. Throws when there is none, and when it has a file fetched from an
     /// address that isn't public.
-    PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop);
+    PlatformPack(Platform its_platform, const std::filesystem::path& file, std::stop_token stop,
+                 std::uint64_t longest = longest_index);
 
     const Platform platform;
     const PackArchive archive;
@@ -73,8 +74,8 @@ public:
     };
 
 private:
-    void read_modrinth_index();
-    void read_curseforge_manifest();
+    void read_modrinth_index(std::uint64_t longest);
+    void read_curseforge_manifest(std::uint64_t longest);
     std::vector<Override> entries_below_prefixes(bool folders) const;
 
     std::vector<ListedFile> index_;

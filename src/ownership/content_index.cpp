@@ -1,6 +1,7 @@
 #include "ownership/content_index.h"
 
 #include "core/text/text.h"
+#include "ownership/replacements.h"
 
 namespace ownership {
 namespace {
@@ -23,6 +24,10 @@ Stored sorted_ignoring_case(IndexEntries entries) {
 }
 
 } // namespace
+
+bool ContentIndexEntry::is_made_for(const DigestedFile& file) const {
+    return (size == 0 || size == file.state.size) && are_equal(published_digest(digest), file).value_or(true);
+}
 
 ContentIndex::ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log)
     : store_(game_dir / ".torvane" / "content-index.json", clock, log,

@@ -3,6 +3,7 @@
 // whether it is switched on or off.
 #pragma once
 
+#include "core/files/file_digests.h"
 #include "core/files/json_store.h"
 #include "ownership/paths.h"
 
@@ -23,6 +24,9 @@ struct ContentIndexEntry {
     // Of the content that it was made for, as far as it is known.
     std::uint64_t size = 0;
     std::string digest = {}; // as a service publishes it
+
+    /// As far as both tell.
+    bool is_made_for(const DigestedFile& file) const;
 };
 
 /// By index_key.

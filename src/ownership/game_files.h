@@ -154,8 +154,8 @@ private:
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
-    bool is_made_for(const ContentIndexEntry& entry, const std::string& path,
-                     const std::stop_token& stop) const;
+    bool holds_for(const ContentIndexEntry& entry, const std::string& path,
+                   const std::stop_token& stop) const;
     bool is_present(const std::string& path) const;
     bool comes_first(const std::string& name, const std::string& other) const;
 

@@ -165,7 +165,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
     // Of a file that the index knows by this name and with this content.
     const auto entry_of = [&](const std::string& path) -> const ContentIndexEntry* {
         const auto entry = index_.find(name_of(path));
-        return entry != index_.end() && is_made_for(entry->second, path, stop) ? &entry->second : nullptr;
+        return entry != index_.end() && holds_for(entry->second, path, stop) ? &entry->second : nullptr;
     };
     const auto is_of_the_project = [&](const std::string& path) {
         if (!wanted.origin || wanted.origin->projectId.empty()) return false;
@@ -202,8 +202,8 @@ std::vector<std::string> GameFiles::other_versions_of(const Wanted& wanted, std:
 }
 
 /// An entry outlives its file, and the player may have given the name to another.
-bool GameFiles::is_made_for(const ContentIndexEntry& entry, const std::string& path,
-                            const std::stop_token& stop) const {
+bool GameFiles::holds_for(const ContentIndexEntry& entry, const std::string& path,
+                          const std::stop_token& stop) const {
     const Digests noted = published_digest(entry.digest);
     if (!are_equal(noted, noted)) return true;
     try {

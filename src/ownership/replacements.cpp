@@ -1,6 +1,7 @@
 #include "ownership/replacements.h"
 
 #include "core/text/text.h"
+#include "ownership/paths.h"
 
 #include <algorithm>
 
@@ -27,7 +28,10 @@ std::optional<bool> are_equal(const Digests& left, const Digests& right) {
 Replacements::Replacements(std::vector<Replacement> stored,
                            const std::function<bool(const std::string& name)>& is_there)
     : notes_(std::move(stored)) {
-    std::erase_if(notes_, [&](const Replacement& note) { return !is_there(note.by); });
+    // A stranger's archive may have brought them, and what is replaced may come back to its path.
+    std::erase_if(notes_, [&](const Replacement& note) {
+        return !is_content(note.path) || !is_content(note.by) || !is_there(note.by);
+    });
 }
 
 void Replacements::note(Replacement fresh) {

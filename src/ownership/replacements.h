@@ -40,7 +40,7 @@ inline std::string for_pack(const std::string& id) { return "pack " + id; }
 class Replacements {
 public:
     Replacements() = default;
-    /// Of which the successor is there.
+    /// Of which the successor is there. Notes on anything but content are nobody's, and left out.
     Replacements(std::vector<Replacement> stored,
                  const std::function<bool(const std::string& name)>& is_there);
 

@@ -86,14 +86,14 @@ void replace_by_copy(const fs::path& world, const fs::path& saves, const std::st
                      std::stop_token stop) {
     FolderInMaking copy(saves);
     copy_folder_recursive(world, copy.path(), stop);
-    ensure_not_played(world); // since the copying began
+    ensure_world_not_played(world); // since the copying began
     copy.appear_as(name, stop);
     remove_large_folder(world, saves, {});
 }
 
 } // namespace
 
-bool is_played(const fs::path& world) {
+bool is_world_played(const fs::path& world) {
     // The file alone means nothing: it stays.
     const fs::path file = world / "session.lock";
     struct stat status {};
@@ -106,8 +106,8 @@ bool is_played(const fs::path& world) {
     return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
-void ensure_not_played(const fs::path& world) {
-    if (!is_played(world)) return;
+void ensure_world_not_played(const fs::path& world) {
+    if (!is_world_played(world)) return;
     const fs::path name = (world / "").parent_path().filename(); // also of "saves/Insel/"
     throw Error("Die Welt '" + to_valid_utf8(name.native()) +
                 "' wird gerade gespielt. Bitte zuerst beenden.");
@@ -139,7 +139,7 @@ void delete_world_folder(Profiles& profiles, const std::string& profile_id, cons
     check_file_name(world_name);
     const Profiles::AtWork profile = profiles.keep_while_copying(profile_id, stop);
     const fs::path saves = profile.game_dir / "saves", world = find_world(saves, world_name);
-    ensure_not_played(world);
+    ensure_world_not_played(world);
     // At once, so that nobody exports or copies what is left of it.
     remove_large_folder(world, saves, {});
 }
@@ -159,7 +159,7 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     if (path_exists(saves / target_name, Links::not_followed)) {
         throw Error("Es existiert bereits eine Welt namens '" + target_name + "'.");
     }
-    ensure_not_played(world); // the game would go on saving under the old name
+    ensure_world_not_played(world); // the game would go on saving under the old name
     std::error_code error;
     fs::rename(world, saves / target_name, error);
     if (error == std::errc::cross_device_link)

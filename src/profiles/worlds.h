@@ -22,15 +22,15 @@ struct json::Describe<WorldEntry> {
     static constexpr Info info{"WorldEntry", fields};
 };
 
-/// The game keeps a file of the world that is played locked.
-bool is_played(const std::filesystem::path& world);
-/// Throws when a game has this world open, also one that another launcher has started: it goes on saving
-/// under the world's old name, and into the midst of a copy.
-void ensure_not_played(const std::filesystem::path& world);
-
 /// The last played one first.
 std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profile_id, bool include_size,
                                     std::stop_token stop = {});
+
+/// Also by a game that another launcher has started. It goes on saving under the world's old name, and into
+/// the midst of a copy.
+bool is_world_played(const std::filesystem::path& world);
+/// Throws "Die Welt '<name>' wird gerade gespielt. Bitte zuerst beenden."
+void ensure_world_not_played(const std::filesystem::path& world);
 
 void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                          std::stop_token stop = {});

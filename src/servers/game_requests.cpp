@@ -1,9 +1,9 @@
 #include "servers/game_requests.h"
 
+#include "core/tasks/clock_wait.h"
 #include "core/text/identifier.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
-#include "servers/clock_wait.h"
 #include "servers/pack/server_pack_checks.h"
 #include "servers/pack/server_pack_lookup.h"
 #include "social/hosted_session.h"

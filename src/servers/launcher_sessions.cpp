@@ -2,11 +2,11 @@
 
 #include "accounts/torvane_tokens.h"
 #include "core/launcher_version.h"
+#include "core/tasks/clock_wait.h"
 #include "core/text/identifier.h"
 #include "core/text/text.h"
 #include "core/with_text.h"
 #include "servers/bridge_service.h"
-#include "servers/clock_wait.h"
 
 namespace servers {
 

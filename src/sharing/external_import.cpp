@@ -58,7 +58,7 @@ void ensure_no_world_is_played(const fs::path& game_dir) {
     const fs::path saves = game_dir / "saves";
     if (!is_a(fs::file_type::directory, saves)) return;
     for (const FolderEntry& world : list_folder(saves)) {
-        if (!world.is_link) ensure_not_played(saves / world.name);
+        if (!world.is_link) ensure_world_not_played(saves / world.name);
     }
 }
 

@@ -113,6 +113,54 @@ TEST_F(InstalledContentTest, MoreProjectsThanTheGuardAdmitsAtOnceAreAllRecognise
     EXPECT_EQ(indexed_in(dir, {"projectId"}), projects);
 }
 
+TEST_F(InstalledContentTest, ProjectsAreAskedForTogetherAndSinglyOnlyWhenThatCannotBeRead) {
+    Names from_modrinth, from_curseforge;
+    for (int number = 100; number < 350; ++number) {
+        const std::string& name = from_modrinth.emplace_back("m" + std::to_string(number));
+        place_modrinth({.id = name, .project = name, .filename = name + ".jar"});
+    }
+    const auto paths_asked = [&](const std::function<void()>& work) {
+        internet.forget_requests();
+        work();
+        Names paths;
+        for (const PretendedRequest& request : internet.requests())
+            paths.push_back(request.path.substr(0, request.path.find('?')));
+        std::ranges::sort(paths);
+        return paths;
+    };
+    EXPECT_EQ(paths_asked([&] { EXPECT_EQ(ask("check_mod_updates").get<Array>()->size(), 250u); }),
+              (Names{"/v2/projects", "/v2/projects", "/v2/version_files", "/v2/version_files/update"}));
+    EXPECT_EQ(indexed_in(dir, {"projectId"}), from_modrinth);
+
+    for (int number = 100; number < 350; ++number) {
+        from_curseforge.push_back(std::to_string(number));
+        place_curseforge({.id = number + 1000u,
+                          .project = static_cast<std::uint64_t>(number),
+                          .filename = "c" + std::to_string(number) + ".jar"});
+    }
+    fs::remove(dir / ".torvane/content-index.json");
+    EXPECT_EQ(paths_asked([&] { ask("get_installed_mods"); }),
+              (Names{"/v1/fingerprints", "/v1/mods", "/v1/mods", "/v2/projects", "/v2/projects",
+                     "/v2/version_files"}));
+    Names all = from_curseforge;
+    all.insert(all.end(), from_modrinth.begin(), from_modrinth.end());
+    EXPECT_THAT(indexed_in(dir, {"projectId"}), testing::UnorderedElementsAreArray(all));
+
+    fs::remove(dir / ".torvane/content-index.json");
+    internet.answer(PretendedModrinth::api, "/v2/projects", PretendedAnswer{.body = R"([{"id":"m100"}])"});
+    internet.answer(PretendedCurseForge::api, "/v1/mods", PretendedAnswer{.body = R"({"data":[{}]})"});
+    ask("get_installed_mods");
+    EXPECT_THAT(indexed_in(dir, {"projectId"}), testing::UnorderedElementsAreArray(all));
+
+    // A platform that fails isn't asked again for each.
+    fs::remove(dir / ".torvane/content-index.json");
+    internet.answer(PretendedModrinth::api, "/v2/projects", PretendedAnswer{.status = 500});
+    internet.forget_requests();
+    ask("get_installed_mods");
+    EXPECT_LE(internet.requests(PretendedModrinth::api).size(), 3u);
+    EXPECT_THAT(indexed_in(dir, {"projectId"}), testing::UnorderedElementsAreArray(from_curseforge));
+}
+
 TEST_F(InstalledContentTest, BeforeSomethingComesAllUnknownFilesAreAskedForTogetherAndOnce) {
     for (const std::string name : {"a", "b"})
         place_modrinth({.id = name, .project = name, .filename = name + ".jar"});
@@ -145,6 +193,39 @@ TEST_F(InstalledContentTest, BeforeSomethingComesAllUnknownFilesAreAskedForToget
     place_curseforge({.id = 3, .project = 9, .filename = "e.jar"});
     lookup.identify_files(dir, {});
     EXPECT_EQ(indexed_in(dir).size(), 7u) << "one platform tells when the other fails";
+}
+
+TEST_F(InstalledContentTest, ASilentPlatformIsWaitedForOnceInFiveMinutesAndTheOtherOneCounts) {
+    place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    curseforge.add_file({.id = 2, .project = 7, .filename = "c-2.jar"});
+    curseforge.add_file({.id = 3, .project = 7, .filename = "c-3.jar"});
+    internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const auto times_asked = [&] { return internet.requests(PretendedModrinth::api).size(); };
+
+    {
+        const std::jthread time([&] {
+            EXPECT_TRUE(eventually([&] { return times_asked() == 1; }));
+            clock().advance(std::chrono::seconds(15));
+        });
+        EXPECT_EQ(queue_curseforge(2), "completed");
+    }
+    EXPECT_EQ(mods(), (Names{"a.jar", "c-2.jar"})) << "the old version goes";
+
+    const content::ContentLookup& lookup = launcher().rooms().content.lookup;
+    const std::set<content::ProjectKey> projects{{"modrinth", "alpha"}, {"curseforge", "7"}};
+    using Titles = std::map<content::ProjectKey, std::string>;
+    EXPECT_EQ(lookup.titles_of(projects, {}), (Titles{{{"curseforge", "7"}, "Project 7"}}));
+    put_file(dir / "mods/new.jar");
+    EXPECT_EQ(queue_curseforge(3), "completed");
+    EXPECT_EQ(times_asked(), 1u);
+
+    clock().advance(std::chrono::minutes(5));
+    const std::jthread time([&] {
+        EXPECT_TRUE(eventually([&] { return times_asked() == 2; }));
+        clock().advance(std::chrono::seconds(15));
+    });
+    EXPECT_EQ(lookup.titles_of({{"modrinth", "alpha"}}, {}), Titles{});
 }
 
 TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesNothing) {
@@ -256,9 +337,9 @@ TEST_F(InstalledContentTest, WhatChangesDuringALookupIsNotRecorded) {
     for (const auto& change : changes) {
         place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
         PretendedService service(internet);
-        service.answer(PretendedModrinth::api, "/v2/project/alpha", [&](const PretendedRequest&) {
+        service.answer(PretendedModrinth::api, "/v2/projects", [&](const PretendedRequest&) {
             change();
-            return PretendedAnswer{.body = project};
+            return PretendedAnswer{.body = "[" + project + "]"};
         });
         ask("get_installed_mods");
         EXPECT_EQ(indexed_in(dir), Names{});

@@ -142,7 +142,7 @@ TEST_F(FileTransactionTest, AKilledLauncherHasMadeAllChangesInAllFoldersOrNone) 
         fs::rename(data, root / "moved");
         {
             ChangeJournals journals(root / "moved");
-            for (const fs::path& folder : journals.unfinished_folders()) journals.finish_in(folder);
+            for (const fs::path& each : journals.unfinished_folders()) journals.finish_in(each);
             EXPECT_TRUE(journals.unfinished_folders().empty());
         }
         fs::rename(root / "moved", data);

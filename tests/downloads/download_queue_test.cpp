@@ -118,6 +118,24 @@ TEST_F(DownloadQueueTest, GoesOnAfterAJobThatFails) {
     EXPECT_EQ(stored(), list());
 }
 
+TEST_F(DownloadQueueTest, KeepsLittleOfWhatAStrangersModpackSays) {
+    const std::string endless(1 << 20, 'a');
+    job = [&](const DownloadTask& running, const DownloadQueue::Tell& tell, auto) -> JobOutcome {
+        tell.progress({50, endless});
+        if (running.id == "fails") throw Error(endless);
+        return modpacks::InstalledModpack{
+            "p", "Insel", {}, std::vector<std::string>(5000, endless.substr(0, 9999))};
+    };
+    open();
+    for (const char* id : {"fails", "lacks files"}) queue->add(task(id));
+    queue->wait_for_all({});
+    EXPECT_LT(read_file(file).size(), 2'000'000u);
+    const std::vector<DownloadTask> tasks_shown = queue->snapshot().tasks;
+    EXPECT_EQ(tasks_shown[0].error->substr(0, 3) + tasks_shown[0].error->substr(64'000), "aaa…");
+    EXPECT_EQ(tasks_shown[1].failedFiles.back(), "… und 4000 weitere");
+    EXPECT_TRUE(tasks_shown[1].detail.ends_with("5000 weitere Fehler")) << tasks_shown[1].detail;
+}
+
 TEST_F(DownloadQueueTest, TheNextLauncherGoesOn) {
     job = [](const DownloadTask& running, auto&, std::stop_token stop) {
         if (running.id == "b" && !sleep_for(1h, stop)) throw Stopped();

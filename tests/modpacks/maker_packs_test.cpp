@@ -1,3 +1,4 @@
+#include "core/files/flush_count.h"
 #include "modpacks/pretended_packs.h"
 
 #include "app/rooms.h"
@@ -344,6 +345,28 @@ TEST_F(MakerPackTest, WhatABrokenOffUpdateWroteIsStillThePacks) {
     EXPECT_EQ(profiles().back().text_at("loaderVersion"), "0.16");
 }
 
+TEST_F(MakerPackTest, AnUpdateOfManyModsWaitsForTheDiskAFewTimes) {
+    for (int version = 0; version < 3; ++version) {
+        Array listed_mods;
+        for (int number = 0; number < 60; ++number) {
+            const std::string mod_id = "m" + std::to_string(number),
+                              name = mod_id + "-" + std::to_string(version) + ".jar";
+            listed_mods.push_back(site.modpack_mod(
+                mod_id, name,
+                zip_of({{"fabric.mod.json", R"({"id":")" + mod_id + "\"}"}, {"version", name}})));
+        }
+        site.set_modpack("p", listed_mods, {}, {{"version", std::to_string(version)}});
+        if (version == 0) {
+            install();
+            continue;
+        }
+        const std::uint64_t before = flush_count;
+        update();
+        EXPECT_LT(flush_count - before, 20u);
+        EXPECT_EQ(mods().size(), 60u);
+    }
+}
+
 TEST_F(MakerPackTest, FortyMissingFilesComeFromTheArchiveAsFarAsItHasThem) {
     Array files;
     Entries entries;
@@ -398,6 +421,15 @@ TEST_F(MakerPackTest, ALaunchTakesAnOlderRecordOfTheProfileToThePacksVersion) {
     EXPECT_EQ(checked.loader, ModLoader::fabric);
     EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
+TEST_F(MakerPackTest, NoUpdateFillsTheListOfProfiles) {
+    const Object game{{"loader", "vanilla"}, {"loaderVersion", nullptr}};
+    site.set_modpack("p", {}, {}, game);
+    install();
+    site.set_modpack("p", {}, {}, with(game, {{"version", "2"}, {"mcVersion", std::string(1 << 20, '1')}}));
+    EXPECT_EQ(update(), "Die Angaben des Modpacks sind zu groß.");
+    EXPECT_EQ(profiles().back().text_at("version"), "1.20.4");
 }
 
 TEST_F(MakerPackTest, AJarAmongTheFilesFollowsThePackUnlessItIsThePlayers) {

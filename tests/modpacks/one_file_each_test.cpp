@@ -62,7 +62,7 @@ protected:
         put_file(folder / "fetched", bytes);
         game.bring({ownership::Bringer::Kind::player},
                    {{"mods/" + name, ownership::published_digest(sha256_hex(bytes)),
-                     modpacks::origin_of("mods/", {"modrinth", name.substr(0, 1)}, {})},
+                     content::index_entry_for("mods/", {"modrinth", name.substr(0, 1)}, {})},
                     FileChange::MoveOf{folder / "fetched"}},
                    {});
     }

@@ -1,4 +1,5 @@
 #include "app/rooms.h"
+#include "core/files/flush_count.h"
 #include "modpacks/pretended_packs.h"
 
 namespace fs = std::filesystem;
@@ -216,6 +217,31 @@ TEST_F(PackUpdateTest, SaysWhyAProfileCannotBeUpdated) {
     EXPECT_EQ(*check().find("updateAvailable"), false);
 }
 
+TEST_F(PackUpdateTest, AnUpdateOfManyFilesWaitsForTheDiskAFewTimes) {
+    constexpr int count = 100;
+    for (int version = 0; version < 3; ++version) {
+        const std::string name = std::to_string(version);
+        Array files;
+        Entries overrides;
+        for (int number = 0; number < count; ++number) {
+            const std::string mod_id = "m" + std::to_string(number), mod = mod_id + "-" + name + ".jar";
+            files.push_back(
+                listed("mods/" + mod, zip_of({{"fabric.mod.json", R"({"id":")" + mod_id + "\"}"}})));
+            overrides.emplace_back("overrides/config/" + mod_id + ".json", name);
+        }
+        publish_mrpack("V" + name, mrpack(files, overrides));
+        if (version == 0) {
+            queue({{"kind", "modrinthMod"}, {"versionId", "V0"}});
+            continue;
+        }
+        const std::uint64_t before = flush_count;
+        update();
+        EXPECT_LT(flush_count - before, 20u);
+        EXPECT_EQ(files_below(dir / "mods").size(), std::size_t(count));
+    }
+    EXPECT_FALSE(fs::exists(dir / ".torvane/replaced-files.json")) << "nobody else would bring the old ones";
+}
+
 TEST_F(PackUpdateTest, AnOlderVersionIsNoUpdate) {
     const auto publish = [&](bool on_modrinth, std::uint64_t number, const std::string& date) {
         const Object dates{{"date_published", date}, {"fileDate", date}};
@@ -384,6 +410,14 @@ TEST_F(PackUpdateTest, ALostSourceIsFoundAmongTheImportedArchivesAsTheImportWrot
         EXPECT_EQ(stored("modpack_source.json"), written);
     };
     finds_it_again();
+
+    // Nobody waits for a stranger's endless index, whatever profile it is called like.
+    put_file(data_dir / "imports/V1.mrpack",
+             mrpack({listed("mods/a.jar", "a")}, {}, {{"summary", std::string(8 << 20, 'a')}}));
+    fs::remove(dir / "modpack_source.json");
+    internet.forget_requests();
+    EXPECT_EQ(check(), Value());
+    EXPECT_EQ(internet.requests().size(), 0u);
 
     fs::remove(data_dir / "imports/V1.mrpack");
     curseforge.add_project(1001, "Textures", 12);

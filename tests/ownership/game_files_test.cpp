@@ -355,8 +355,8 @@ TEST_F(GameFilesTest, OnlyAJarOrZipIsSwitchedOffByItsName) {
         {"kubejs/c.js.disabled", "", "kubejs/c.js.disabled"},
         {"mods/1.20/a.jar.disabled", "", "mods/1.20/a.jar.disabled"},
     };
-    for (const auto& [path, folder, name] : cases) {
-        EXPECT_EQ(project_folder(path), folder) << path;
+    for (const auto& [path, its_folder, name] : cases) {
+        EXPECT_EQ(project_folder(path), its_folder) << path;
         EXPECT_EQ(name_of(path), name) << path;
     }
     put_file(dir / "kubejs/c.js.disabled", "the player's");

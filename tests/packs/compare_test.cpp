@@ -1,4 +1,5 @@
 // How linked profiles differ, and the snapshot of one that leaves.
+#include "core/files/flush_count.h"
 #include "packs/pack_fixture.h"
 
 #include "packs/compare/mod_drift.h"
@@ -172,6 +173,23 @@ TEST_F(PackCompareTest, ARestoreSparesARunningGameAndTellsWhatFailed) {
         testing::UnorderedElementsAre(StartsWith("'config/a.toml' konnte nicht wiederhergestellt werden: "),
                                       "Profil 'gone' existiert nicht mehr — Teil des Backups übersprungen."));
     EXPECT_EQ(read_file(anna_dir / "options.txt"), "old");
+}
+
+TEST_F(PackCompareTest, ASnapshotOfManyFilesWaitsForTheDiskAFewTimes) {
+    constexpr int count = 200;
+    const auto fill = [&](const std::string& content) {
+        for (int number = 0; number < count; ++number)
+            put_file(anna_dir / "config" / (std::to_string(number) + ".json"), content);
+    };
+    fill("old");
+    std::uint64_t before = flush_count;
+    const Value snapshot = unlink_anna();
+    EXPECT_LT(flush_count - before, 20u);
+    fill("newer");
+    before = flush_count;
+    prepare("restore_sync_pack_backup", {{"backupId", snapshot.text_at("snapshotId")}});
+    EXPECT_LT(flush_count - before, 20u);
+    EXPECT_EQ(read_file(anna_dir / "config/7.json"), "old");
 }
 
 } // namespace

@@ -39,6 +39,20 @@ protected:
             eventually([&] { return !launcher().rooms().profiles.games.is_running_or_starting(cleo); }));
     }
 
+    /// Only the step of the packs. Gives the paths that it asks Modrinth for, sorted; not those for titles.
+    Names apply_at_launch() {
+        internet.forget_requests();
+        const packs::Context& context = launcher().rooms().packs.context;
+        packs::apply_prepared_packs_on_launch(
+            context, cleo, packs::ask_before_launch(context, context.profiles.find_profile(cleo)), {});
+        Names paths;
+        for (const PretendedRequest& request : internet.requests(PretendedModrinth::api))
+            paths.push_back(request.path.substr(0, request.path.find('?')));
+        std::erase(paths, "/v2/projects");
+        std::ranges::sort(paths);
+        return paths;
+    }
+
     PretendedMinecraft minecraft{internet};
     PretendedCatalog catalog{internet};
     std::string cleo;
@@ -66,6 +80,112 @@ TEST_F(PackLaunchTest, ThePackGoesToThisProfileAloneAndOnlyOnce) {
     fs::remove(cleo_dir / "mods/alpha.jar");
     play();
     EXPECT_EQ(files_below(cleo_dir / "mods"), Names{"alpha.jar"});
+}
+
+TEST_F(PackLaunchTest, WhatThePacksHaveChosenLastTimeIsAskedForTogether) {
+    const auto needs = [](const std::string& project, const std::string& version = {}) {
+        return PretendedModrinth::dependency(project, version);
+    };
+    publish({.id = "lib-1", .project = "lib", .filename = "lib.jar"});
+    publish({.id = "lib-2", .project = "lib", .filename = "lib-2.jar"});
+    publish({.id = "api-1", .project = "api", .filename = "api.jar"});
+    add_mod("beta", {needs("lib", "lib-1"), needs("api")});
+    modrinth.add_project("look", "Look", "resourcepack");
+    publish({.id = "look-1", .project = "look", .filename = "look.zip", .loaders = {"minecraft"}});
+    pack = run("create_sync_pack", {{"name", "Noch eins"}, {"profileIds", Array{cleo}}}).text_at("id");
+    prepare("set_prepared_auto_apply", {{"enabled", true}});
+    add_entry("look", "modrinth", "resourcepack");
+    add_mod("gamma");
+    EXPECT_EQ(apply_at_launch(),
+              (Names{"/v2/project/alpha/version", "/v2/project/api/version", "/v2/project/beta/version",
+                     "/v2/project/gamma/version", "/v2/project/look/version", "/v2/version/lib-1"}));
+    const Names mods{"alpha.jar", "api.jar", "beta.jar", "gamma.jar", "lib.jar"};
+    EXPECT_EQ(files_below(cleo_dir / "mods"), mods);
+
+    // The versions that are there, on one of which beta insists, and the newest of the mods and the rest.
+    const Names together{"/v2/version_files", "/v2/version_files/update", "/v2/version_files/update"};
+    quit();
+    EXPECT_EQ(apply_at_launch(), together);
+    EXPECT_EQ(files_below(cleo_dir / "mods"), mods);
+
+    // A Modrinth that takes no more requests for now is waited for.
+    modrinth.limit_requests(1, 0.5);
+    {
+        const std::jthread time = modrinth.hurry(clock());
+        EXPECT_THAT(apply_at_launch(), testing::Each(StartsWith("/v2/version_files")));
+    }
+    EXPECT_GT(modrinth.refusals(), 0u);
+    modrinth.limit_requests(1000, 1000);
+
+    publish({.id = "gamma-2", .project = "gamma", .filename = "gamma-2.jar", .dependencies = {needs("new")}});
+    publish({.id = "gamma-3", .project = "gamma", .filename = "gamma-3.jar", .loaders = {"forge"}});
+    publish({.id = "look-2", .project = "look", .filename = "look-2.zip", .loaders = {"minecraft"}});
+    publish({.id = "new-1", .project = "new", .filename = "new.jar"});
+    Names asked = together;
+    asked.insert(asked.begin(), "/v2/project/new/version");
+    EXPECT_EQ(apply_at_launch(), asked);
+    EXPECT_EQ(files_below(cleo_dir / "mods"),
+              (Names{"alpha.jar", "api.jar", "beta.jar", "gamma-2.jar", "lib.jar", "new.jar"}));
+    EXPECT_EQ(files_below(cleo_dir / "resourcepacks"), Names{"look-2.zip"});
+
+    // For another game the files tell their projects just as well.
+    for (const std::string project : {"alpha", "beta", "gamma", "look"})
+        publish({.id = project + "-9",
+                 .project = project,
+                 .filename = project + (project == "look" ? ".zip" : ".jar"),
+                 .game_versions = {"1.21"}});
+    Value profile = json::to_json_value(launcher().rooms().profiles.store.find_profile(cleo));
+    profile["version"] = "1.21";
+    run("update_profile", {{"profile", profile}});
+    EXPECT_EQ(apply_at_launch(), together);
+    EXPECT_EQ(files_below(cleo_dir / "mods"), (Names{"alpha.jar", "beta.jar", "gamma.jar"}));
+    EXPECT_EQ(contents_below(cleo_dir / "resourcepacks"), (Files{{"look.zip", jar_of("look-9")}}));
+}
+
+TEST_F(PackLaunchTest, AnAnswerForAllThatIsWrongForAProjectLeavesTheChoiceToItsList) {
+    add_mod("beta");
+    publish({.id = "alpha-2", .project = "alpha", .filename = "alpha-2.jar"});
+    apply_at_launch();
+    const Names mods{"alpha-2.jar", "beta.jar"};
+    ASSERT_EQ(files_below(cleo_dir / "mods"), mods);
+    const auto version = [&](const std::string& id, const Object& changes = {}) {
+        Value record = modrinth.version(id);
+        for (const auto& [key, value] : changes) record[key] = value;
+        return record;
+    };
+    const auto about_alpha = [&](const Value& answer) {
+        return PretendedAnswer{.body = json::write_compact_json(Object{
+                                   {digest_hex(DigestKind::sha512, jar_of("alpha-2")), answer},
+                                   {digest_hex(DigestKind::sha512, jar_of("beta-1")), version("beta-1")}})};
+    };
+    const std::string files = "/v2/version_files", updates = "/v2/version_files/update",
+                      alpha = "/v2/project/alpha/version", beta = "/v2/project/beta/version";
+    struct Case {
+        std::string what, path;
+        PretendedAnswer answer;
+        Names asked_singly;
+    };
+    const Case cases[] = {
+        {"older than the list's", updates, about_alpha(version("alpha-1")), {alpha}},
+        {"the same file in another project", updates, about_alpha(version("beta-1")), {alpha}},
+        {"another game",
+         updates,
+         about_alpha(version("alpha-2", {{"game_versions", Array{"1.8"}}})),
+         {alpha}},
+        {"another loader", updates, about_alpha(version("alpha-2", {{"loaders", Array{"forge"}}})), {alpha}},
+        {"no version", updates, about_alpha({}), {alpha}},
+        {"no answer", updates, {.status = 500}, {alpha, beta}},
+        {"nothing readable", updates, {.body = "<html>"}, {alpha, beta}},
+        {"right again", updates, about_alpha(version("alpha-2")), {}},
+        {"withdrawn", files, {.body = "{}"}, {alpha, beta}},
+    };
+    for (const Case& each : cases) {
+        internet.answer(PretendedModrinth::api, each.path, each.answer);
+        Names asked = each.asked_singly;
+        asked.insert(asked.end(), {files, updates});
+        EXPECT_EQ(apply_at_launch(), asked) << each.what;
+        EXPECT_EQ(files_below(cleo_dir / "mods"), mods) << each.what;
+    }
 }
 
 TEST_F(PackLaunchTest, AtALaunchThePlayersOwnVersionStandsForThePacks) {

@@ -223,8 +223,7 @@ TEST_F(PackResolveTest, AWithdrawnProjectGivesWayToItsAlternativeAndElseItsFileS
     add_entry("7", "curseforge");
     apply();
     const PretendedAnswer gone{.status = 404, .body = "{}"};
-    for (const char* path : {"/v2/project/alpha", "/v2/project/alpha/*"})
-        internet.answer(PretendedModrinth::api, path, gone);
+    modrinth.withdraw("alpha");
     for (const char* path : {"/v1/mods/7", "/v1/mods/7/*"})
         internet.answer(PretendedCurseForge::api, path, gone);
     for (int time = 0; time < 2; ++time) {

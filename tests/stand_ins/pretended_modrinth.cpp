@@ -79,7 +79,7 @@ std::string PretendedModrinth::add_version(const Version& version) {
 
     const std::lock_guard lock(mutex_);
     if (!projects_.contains(version.project)) add_project(version.project, version.project);
-    version_by_sha512_[sha512] = versions_.size();
+    version_by_sha512_[file.find("hashes")->text_at("sha512")] = versions_.size();
     versions_.push_back(changed(Object{{"id", version.id},
                                        {"project_id", version.project},
                                        {"name", "Version " + version.id},
@@ -94,6 +94,16 @@ std::string PretendedModrinth::add_version(const Version& version) {
                                        {"dependencies", version.dependencies}},
                                 version.changes));
     return "https://" + cdn + path;
+}
+
+void PretendedModrinth::withdraw(const std::string& project) {
+    const std::lock_guard lock(mutex_);
+    projects_.erase(project);
+}
+
+Value PretendedModrinth::version(const std::string& id) const {
+    const std::lock_guard lock(mutex_);
+    return *std::ranges::find(versions_, id, [](const Value& each) { return each.text_at("id"); });
 }
 
 void PretendedModrinth::limit_requests(double at_once, double a_second) {
@@ -160,8 +170,9 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
         return found(known);
     }
     if (path[0] == "version" && path.size() == 2) {
-        for (const Value& version : versions_) {
-            if (version.text_at("id") == path[1]) return found(version);
+        for (const Value& each : versions_) {
+            if (each.text_at("id") == path[1] && projects_.contains(each.text_at("project_id")))
+                return found(each);
         }
     }
     if (path[0] == "project" && path.size() > 1 && projects_.contains(path[1])) {
@@ -221,6 +232,7 @@ Value PretendedModrinth::look_up(const Value& question, bool newest) const {
         const auto place = version_by_sha512_.find(*hash.get<std::string>());
         if (place == version_by_sha512_.end()) continue;
         const Value& own = versions_[place->second];
+        if (!newest && !projects_.contains(own.text_at("project_id"))) continue;
         const Array offered =
             newest ? versions_of(own.text_at("project_id"), wish("game_versions"), wish("loaders"))
                    : Array{own};

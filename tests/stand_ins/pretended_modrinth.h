@@ -39,6 +39,10 @@ public:
     /// It becomes the newest of its project, which is made when it is missing. Gives its file's address,
     /// which is "/data/<id>" on the cdn.
     std::string add_version(const Version& version);
+    /// Its addresses answer 404 from now on. Its files still have updates: nobody says that they haven't.
+    void withdraw(const std::string& project);
+    /// What it tells of a version, for an answer of the test's own.
+    json::Value version(const std::string& id) const;
 
     /// From now on it takes so many requests at once and then so many a second, and refuses all others. The
     /// real one takes 300 and 5.

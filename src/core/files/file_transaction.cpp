@@ -48,12 +48,14 @@ void write_beside(const FileChange& change, const std::stop_token& stop) {
     const bool has_moved = move != nullptr && rename(move->source.c_str(), fresh.c_str()) == 0;
     if (move != nullptr && !has_moved && errno != EXDEV) throw SystemError(errno);
     const Descriptor file = open_file(fresh, has_moved ? O_RDONLY : O_WRONLY | O_CREAT | O_EXCL);
-    if (const auto* copy = std::get_if<FileChange::CopyOf>(&change.content))
+    const auto* copy = std::get_if<FileChange::CopyOf>(&change.content);
+    if (copy != nullptr)
         copy_content(copy->source, file.number(), stop);
     else if (const auto* bytes = std::get_if<FileChange::Bytes>(&change.content))
         write_all(file.number(), bytes->bytes);
     else if (!has_moved)
         copy_content(move->source, file.number(), stop);
+    if (copy != nullptr && copy->with_time) copy_modification_time(copy->source, file.number());
     if (struct stat replaced{}; stat(change.target.c_str(), &replaced) == 0 && S_ISREG(replaced.st_mode))
         fchmod(file.number(), replaced.st_mode & 0777);
     let_disk_begin(file);

@@ -23,6 +23,7 @@ struct FileChange {
     struct Removal {};
     struct CopyOf {
         std::filesystem::path source; // stays, and shares no name with the target
+        bool with_time = false;       // of its last change
     };
     struct MoveOf {
         std::filesystem::path source; // gone afterwards, whatever comes of it

@@ -64,7 +64,7 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     ensure_nobody_plays_in(context, {game_dir});
 
     const Game game{game_version, loader};
-    Platforms platforms(context.content);
+    Platforms platforms(context.content, {pack.folder});
     ContentPlanner planner(context, pack, platforms);
     DirectoryNarrator narrator;
     const ContentPlan content = planner.plan(game_dir, game, narrator, is_preview, stop);

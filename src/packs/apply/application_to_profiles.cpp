@@ -317,7 +317,7 @@ std::optional<std::vector<PackMod>> entries_at_launch(const Context& context, co
 std::string preview_prepared_pack(const Context& context, const std::string& pack_id, std::stop_token stop) {
     const OpenPack pack = context.store.open(pack_id, stop);
     const std::vector<PackMod> entries = pack.folder.load_prepared_pack().mods;
-    Platforms platforms(context.content);
+    Platforms platforms(context.content, {pack.folder});
     Notes lines;
     for (const Profile& profile : context.profiles.load_profile_store().profiles) {
         if (!pack.record.links(profile.id)) continue;
@@ -337,22 +337,25 @@ std::string preview_prepared_pack(const Context& context, const std::string& pac
 
 std::string apply_prepared_pack(const Context& context, const std::string& pack_id, std::stop_token stop) {
     const OpenPack pack = context.store.open(pack_id, stop);
-    Platforms platforms(context.content);
+    Platforms platforms(context.content, {pack.folder});
     return Application(context, pack, platforms, std::nullopt).run(pack.record.profileIds, stop);
 }
 
 LaunchAnswers ask_before_launch(const Context& context, const Profile& profile) {
-    const LaunchAnswers answers = std::make_shared<Platforms>(context.content);
     std::vector<PackMod> entries;
+    std::vector<PackFolder> folders;
     // Whatever fails here is met again by the application, which tells it.
     pass_over_errors([&] {
         for (const SyncPack& pack : context.store.list()) {
             pass_over_errors([&] {
-                if (const auto more = entries_at_launch(context, pack, profile.id))
-                    entries.insert(entries.end(), more->begin(), more->end());
+                const auto more = entries_at_launch(context, pack, profile.id);
+                if (!more) return;
+                entries.insert(entries.end(), more->begin(), more->end());
+                folders.push_back(context.store.folder_of(pack));
             });
         }
     });
+    const LaunchAnswers answers = std::make_shared<Platforms>(context.content, std::move(folders));
     if (entries.empty()) return answers;
     context.base.tasks.start([&context, answers, entries, game = game_of(profile)](std::stop_token stop) {
         const WorkAhead<Choice> choices = resolve_pack_entries(context, *answers, entries, game);

@@ -100,7 +100,7 @@ void ContentPlan::add_to(ProfileApplyPlan& plan) const {
 
 ContentPlanner::ContentPlanner(const Context& context, const OpenPack& pack, Platforms& platforms)
     : context_(context), pack_(pack), entries_(pack.folder.load_prepared_pack().mods), platforms_(platforms),
-      downloads_(context, pack.folder), chosen_file_(pack.folder.path / "chosen.json"),
+      downloads_(context, pack.folder), chosen_file_(pack.folder.chosen()),
       chosen_(read_json_if_whole<Chosen>(chosen_file_).value_or(Chosen())) {}
 
 ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Narrator& narrator,

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "packs/apply/plan.h"
-#include "packs/resolve/entry_files.h"
+#include "packs/resolve/last_choices.h"
 #include "packs/store/pack_store.h"
 
 namespace packs {
@@ -67,9 +67,6 @@ private:
     Choice take_choice(const WorkAhead<Choice>& choices, std::size_t index, const Narrator& narrator,
                        const std::stop_token& stop) const;
     void check_template(const PackMod& entry, const Narrator& narrator, const std::stop_token& stop) const;
-
-    /// By game and entry: the files that were planned last, in chosen.json in the pack's folder.
-    using Chosen = std::map<std::string, std::map<std::string, std::vector<FetchedPackFile>>>;
 
     const Context& context_;
     const OpenPack& pack_;

@@ -2,6 +2,7 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/records.h"
 #include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/data/capped_file.h"
@@ -41,13 +42,13 @@ PresentWorlds look_at_worlds(const Context& context, const std::vector<DataEntry
     }
     std::erase_if(keeps, [&](const auto& world) {
         const fs::path folder = game_dir / world.first;
-        return !holds_files(folder) && !is_played(folder); // the game may be about to make it
+        return !holds_files(folder) && !is_world_played(folder); // the game may be about to make it
     });
     PresentWorlds worlds;
     for (const auto& [world, kept] : keeps) {
         try {
             if (!kept) {
-                ensure_not_played(game_dir / world); // by another launcher's game
+                ensure_world_not_played(game_dir / world); // by another launcher's game
                 TargetStates files;
                 for (const FolderEntry& file :
                      list_files_recursive(game_dir / world, Unreadable::refused, stop).files)
@@ -197,8 +198,10 @@ Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folde
                                  ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
                                  std::stop_token stop) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
+    // A record wouldn't come, and so mustn't have a world make room for it.
     std::erase_if(entries, [&](const DataEntry& entry) {
-        return is_outfits(entry) || (worlds == Worlds::stay && !world_of(entry.path).empty());
+        return is_outfits(entry) || ownership::is_a_record(entry.path) ||
+               (worlds == Worlds::stay && !world_of(entry.path).empty());
     });
     return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }

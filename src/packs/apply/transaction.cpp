@@ -82,7 +82,7 @@ void rely_on_present_files(ownership::Change& change) {
     for (const fs::path& world : worlds) {
         change.rely_on(world / "session.lock"); // each game writes it first of all
         try {
-            ensure_not_played(world);
+            ensure_world_not_played(world);
         } catch (const Error& error) {
             throw ownership::ChangedMeanwhile(std::string(error.what()));
         }

@@ -213,7 +213,7 @@ private:
             is_as_left = is_as_left && (found == before || found == after(path));
         }
         if (to_change.empty()) return;
-        const bool may_change = is_known && !is_played(folder) &&
+        const bool may_change = is_known && !is_world_played(folder) &&
                                 (!holds_files(folder) || (is_as_left && !has_more_files(world, stop)));
         if (may_change)
             returning_.insert(to_change.begin(), to_change.end());

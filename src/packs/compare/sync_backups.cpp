@@ -15,6 +15,7 @@
 #include "profiles/whole_copies.h"
 #include "profiles/worlds.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <list>
@@ -42,13 +43,13 @@ fs::path backup_folder(const Context& context, const std::string& pack_id, const
     return folder_named(sync_backups_dir(context, pack_id), backup_id, "Ungültige Backup-Kennung.");
 }
 
-/// By rename, so that a full disk cuts nothing off.
+/// Into a folder that nobody sees yet, and that is flushed as a whole.
 void copy_file_keep_mtime(const fs::path& source, const fs::path& target, const std::stop_token& stop) {
-    TemporaryFile copy(target);
-    copy_content(source, copy.descriptor(), stop);
-    copy_modification_time(source, copy.descriptor());
-    copy.flush_to_disk();
-    copy.replace_target();
+    create_folders(target.parent_path());
+    Descriptor copy = open_file(target, O_WRONLY | O_CREAT | O_EXCL);
+    copy_content(source, copy.number(), stop);
+    copy_modification_time(source, copy.number());
+    if (const int error = copy.close()) throw SystemError(error);
 }
 
 SyncBackupInfo describe_folder(const fs::path& backup, const std::stop_token& stop) {
@@ -122,8 +123,7 @@ public:
           game_dir_(context.profiles.resolve_profile_game_dir(profile)), report_(report),
           files_(context.base, game_dir_, context.profiles.playing_in(game_dir_), turns),
           index_(
-              ownership::ContentIndex(game_dir_, context.base.clock, context.base.log).load_content_index()),
-          stage_(game_dir_ / ".torvane") {
+              ownership::ContentIndex(game_dir_, context.base.clock, context.base.log).load_content_index()) {
         std::vector<std::string> paths = list();
         std::vector<ownership::Arrival> arrivals;
         const WorkAhead<ownership::Arrival> copies(
@@ -196,10 +196,8 @@ private:
 
     ownership::Arrival fetch(const std::string& path, const std::stop_token& stop) const {
         if (is_folder(game_dir_ / path)) throw SystemError(EISDIR);
-        const fs::path staged = stage_.path() / path;
-        copy_file_keep_mtime(copy_ / path, staged, stop);
-        ownership::Arrival file{{path, context_.base.digests.of(staged, {.sha256 = true}, stop), {}},
-                                FileChange::MoveOf{staged}};
+        ownership::Arrival file{{path, context_.base.digests.of(copy_ / path, {.sha256 = true}, stop), {}},
+                                FileChange::CopyOf{copy_ / path, true}};
         const auto origin = index_.find(std::string(ownership::without_disabled(path)));
         if (origin != index_.end()) file.origin = origin->second;
         return file;
@@ -228,7 +226,7 @@ private:
     void leave_out_played_worlds() {
         for (const std::string& world : worlds()) {
             try {
-                ensure_not_played(game_dir_ / world);
+                ensure_world_not_played(game_dir_ / world);
             } catch (const Error& error) {
                 note_failure(world, error);
                 std::erase_if(restored_, [&](const std::string& path) { return path.starts_with(world); });
@@ -252,7 +250,6 @@ private:
     SyncRestoreReport& report_;
     ownership::GameFiles files_;
     const ownership::IndexEntries index_;
-    const FolderInMaking stage_;
     std::vector<std::string> restored_;
     std::optional<ownership::Change> change_;
 };

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 namespace packs {
 
 Downloads::Downloads(const Context& context, const PackFolder& folder)
-    : context_(context), files_(folder.files), notes_file_(folder.path / "published.json"),
+    : context_(context), files_(folder.files), notes_file_(folder.published()),
       noted_(read_json_if_whole<Hashes>(notes_file_).value_or(Hashes())) {
     remove_left_temporary_files(files_.folder());
 }

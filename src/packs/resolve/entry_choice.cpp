@@ -12,8 +12,10 @@ std::optional<std::string> newest_release(Platforms& platforms, const PackAltern
                                           const std::string& content_type, const Game& game,
                                           const std::stop_token& stop) {
     if (!is_valid_content_ref(project.source, project.projectId)) throw Error("Ungültiges Ersatzprojekt");
-    if (project.source == "modrinth")
+    if (project.source == "modrinth") {
+        platforms.ask_together(game, stop);
         return platforms.newest_modrinth_version(project.projectId, filter_for(game, content_type), stop);
+    }
     if (project.source == "curseforge") {
         const std::optional<std::uint64_t> mod_id = parse_number(project.projectId);
         if (!mod_id) throw Error("Ungültige CurseForge-ID");

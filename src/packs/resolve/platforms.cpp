@@ -2,7 +2,7 @@
 
 #include "content/room.h"
 #include "core/text/text.h"
-#include "packs/store/prepared_pack.h"
+#include "packs/resolve/last_choices.h"
 
 namespace packs {
 namespace {
@@ -35,6 +35,21 @@ auto ask_for_project(Ask ask) -> std::optional<decltype(ask())> {
     }
 }
 
+bool fits(const content::ModrinthVersion& version, const Game& filter) {
+    return std::ranges::count(version.game_versions, filter.game_version) > 0 &&
+           (filter.loader.empty() || std::ranges::count(version.loaders, filter.loader) > 0);
+}
+
+/// What isn't a version is left out.
+std::map<std::string, content::ModrinthVersion> read_versions(const content::VersionsOfFiles& found) {
+    std::map<std::string, content::ModrinthVersion> versions;
+    for (const auto& [sha512, version] : found) {
+        pass_over_errors(
+            [&] { versions[sha512] = json::read_record_value<content::ModrinthVersion>(version.record); });
+    }
+    return versions;
+}
+
 std::string pack_cache_file_name(const std::string& given) {
     const std::string name(trim(std::string_view(given).substr(given.find_last_of("/\\") + 1)));
     const bool has_drive =
@@ -48,9 +63,67 @@ std::string pack_cache_file_name(const std::string& given) {
 
 } // namespace
 
-Platforms::Platforms(const content::Room& content)
-    : content_(content), modrinth_(content.modrinth.patient()),
+Platforms::Platforms(const content::Room& content, std::vector<PackFolder> packs)
+    : content_(content), packs_(std::move(packs)), modrinth_(content.modrinth.patient()),
       old_list_(modrinth_, content.curseforge, content.curseforge_files) {}
+
+void Platforms::ask_together(const Game& game, std::stop_token stop) {
+    asked_together_.get(describe(game), stop, [&] {
+        using Texts = std::vector<std::string>;
+        const std::map<std::string, ProjectFile> files = last_choices_on_modrinth(packs_, game);
+        Texts all, mods, others; // their SHA-512
+        for (const auto& [sha512, file] : files) {
+            all.push_back(sha512);
+            (file.content_type == "mod" ? mods : others).push_back(sha512);
+        }
+        const auto to_ask = [this](const Texts& about, VersionsOfFiles& answer,
+                                   std::optional<Game> newest_for) -> Tasks::Body {
+            return [this, &about, &answer, newest_for](std::stop_token inner) {
+                if (about.empty()) return;
+                const auto ask = [&] {
+                    answer =
+                        read_versions(newest_for ? modrinth_.find_newest_versions(about, *newest_for, inner)
+                                                 : modrinth_.find_versions_of_files(about, inner));
+                };
+                pass_over_errors([&] { silent_.ask("modrinth", ask); });
+            };
+        };
+        const Game for_mods = filter_for(game, "mod"), for_others = filter_for(game, "");
+        VersionsOfFiles own, newest_mods, newest_others;
+        run_together(stop, {to_ask(all, own, {}), to_ask(mods, newest_mods, for_mods),
+                            to_ask(others, newest_others, for_others)});
+        learn_newest_versions(files, own, newest_mods, for_mods);
+        learn_newest_versions(files, own, newest_others, for_others);
+        // Mods may insist on these.
+        for (const auto& [sha512, version] : own) versions_.learn(version.id, version);
+        return true;
+    });
+}
+
+/// As far as the projects' lists can't tell otherwise: a file may be published in several projects, one of
+/// them may have been withdrawn, and an answer may be older than the list that the last choice came from.
+void Platforms::learn_newest_versions(const std::map<std::string, ProjectFile>& files,
+                                      const VersionsOfFiles& own, const VersionsOfFiles& newest,
+                                      const Game& filter) {
+    std::map<std::string, const content::ModrinthVersion*> by_project;
+    std::set<std::string> doubtful;
+    for (const auto& [sha512, version] : newest) {
+        const std::string& project = files.at(sha512).project_id;
+        const auto last = own.find(sha512);
+        const bool is_right =
+            last != own.end() && last->second.project_id == project && version.project_id == project &&
+            fits(version, filter) &&
+            (version.id == last->second.id || version.date_published > last->second.date_published ||
+             !fits(last->second, filter));
+        if (!is_right) doubtful.insert(project);
+        by_project[project] = &version;
+    }
+    for (const auto& [project, version] : by_project) {
+        if (doubtful.contains(project)) continue;
+        newest_versions_.learn(question({project, filter.game_version, filter.loader}), version->id);
+        versions_.learn(version->id, *version);
+    }
+}
 
 const std::optional<std::string>&
 Platforms::newest_modrinth_version(const std::string& project_id, const Game& filter, std::stop_token stop) {

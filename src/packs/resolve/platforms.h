@@ -10,11 +10,12 @@
 #include "content/torvane_records.h"
 #include "modpacks/side_by_side.h"
 #include "packs/context.h"
+#include "packs/store/pack_folder.h"
 #include "packs/work_ahead.h"
 
 namespace packs {
 
-struct LegacyPackMod;
+struct ProjectFile;
 
 /// The version and loader of a game directory.
 using Game = content::GameFilter;
@@ -32,8 +33,13 @@ inline bool is_fabric_family(std::string_view loader) { return loader == "fabric
 
 class Platforms {
 public:
-    explicit Platforms(const content::Room& content);
+    /// With the packs whose entries it will be asked about.
+    explicit Platforms(const content::Room& content, std::vector<PackFolder> packs = {});
 
+    /// To be called before Modrinth's newest versions are asked for. It tells those of all projects that the
+    /// packs have files of in a few answers, however many they are. Only the others are then asked for
+    /// singly.
+    void ask_together(const Game& game, std::stop_token stop);
     /// The id of the project's newest fitting version, if there is one.
     const std::optional<std::string>& newest_modrinth_version(const std::string& project_id,
                                                               const Game& filter, std::stop_token stop);
@@ -63,12 +69,18 @@ public:
                                                       std::stop_token stop);
 
 private:
+    using VersionsOfFiles = std::map<std::string, content::ModrinthVersion>; // by SHA-512
+    void learn_newest_versions(const std::map<std::string, ProjectFile>& files, const VersionsOfFiles& own,
+                               const VersionsOfFiles& newest, const Game& filter);
+
     const content::Room& content_;
+    const std::vector<PackFolder> packs_;
     /// Patient: a pack of many mods asks for more than Modrinth allows at once.
     const content::Modrinth modrinth_;
     const content::PackModResolver old_list_;
     /// For each entry's first question: a preview goes on after an error, and would wait for every entry.
     modpacks::SilentServices silent_;
+    AskedOnce<bool> asked_together_;
     AskedOnce<std::optional<std::string>> newest_versions_;
     AskedOnce<content::ModrinthVersion> versions_;
     AskedOnce<std::optional<content::ModrinthModDetail>> projects_;

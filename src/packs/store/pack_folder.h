@@ -24,6 +24,10 @@ public:
     const ContentStore files;
 
     std::filesystem::path backups() const { return path / "backups"; }
+    /// What the entries became last time: files by game and entry.
+    std::filesystem::path chosen() const { return path / "chosen.json"; }
+    /// The SHA-256 of stored files, by the digests that were published for them.
+    std::filesystem::path published() const { return path / "published.json"; }
 
     /// Both are empty while their file is missing. A damaged one throws DamagedPack, and stays as it is.
     PreparedPack load_prepared_pack() const;

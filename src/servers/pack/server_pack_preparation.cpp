@@ -67,13 +67,8 @@ void PackSync::find_origins(const content::ContentLookup& lookup, std::stop_toke
     std::set<content::ProjectKey> asked;
     for (const auto& [target, project] : projects) asked.insert(project);
     const auto titles = lookup.titles_of(asked, stop);
-    for (const auto& [target, project] : projects) {
-        const auto title = titles.find(project);
-        ownership::ContentIndexEntry& origin = origins[target];
-        std::tie(origin.source, origin.projectId) = project;
-        origin.title = title == titles.end() ? std::string(fs::path(target).stem()) : title->second;
-        origin.contentType = content::type_of_folder(fs::path(target).begin()->native());
-    }
+    for (const auto& [target, project] : projects)
+        origins[target] = content::index_entry_for(target, project, titles);
 }
 
 void PackSync::prepare_server_pack(const StagingFolder& staging, http::Web& web, const http::Client& client,

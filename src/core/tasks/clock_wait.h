@@ -4,8 +4,6 @@
 #include "core/clock.h"
 #include "core/tasks/tasks.h"
 
-namespace servers {
-
 /// False when it was asked to stop meanwhile.
 inline bool sleep_until(const Clock& clock, std::chrono::steady_clock::time_point time,
                         std::stop_token stop) {
@@ -13,5 +11,3 @@ inline bool sleep_until(const Clock& clock, std::chrono::steady_clock::time_poin
     }
     return !stop.stop_requested();
 }
-
-} // namespace servers

@@ -42,7 +42,11 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
         const auto known = record.find(file.first);
         return known != record.end() && (known->second == file.second || !is_content_path(file.first));
     };
-    return std::ranges::any_of(recorded, [&](const auto& file) { return !tells(plan_.recorded, file); }) ||
+    // A launch that had to leave the worlds as they were has none of them in its record.
+    return std::ranges::any_of(recorded,
+                               [&](const auto& file) {
+                                   return world_of(file.first).empty() && !tells(plan_.recorded, file);
+                               }) ||
            std::ranges::any_of(
                plan_.recorded,
                [&](const auto& file) { return is_content_path(file.first) && !tells(recorded, file); }) ||

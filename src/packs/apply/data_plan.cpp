@@ -76,7 +76,7 @@ struct Decision {
 bool is_still_the_packs(const Context& context, const ProfileApplyPlan& plan, const std::string& path,
                         const std::stop_token& stop) {
     const auto recorded = plan.recorded.find(path);
-    return is_content_path(path) && recorded != plan.recorded.end() &&
+    return ownership::is_content(path) && recorded != plan.recorded.end() &&
            digest_capped(context.base.digests, plan.game / path, stop).sha256 == recorded->second;
 }
 

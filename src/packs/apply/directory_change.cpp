@@ -40,16 +40,17 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
     // Games write data in their own form, and what the pack leaves to the player is his: neither is a change.
     const auto tells = [](const PackFileHashes& record, const auto& file) {
         const auto known = record.find(file.first);
-        return known != record.end() && (known->second == file.second || !is_content_path(file.first));
+        return known != record.end() && (known->second == file.second || !ownership::is_content(file.first));
     };
     // A launch that had to leave the worlds as they were has none of them in its record.
     return std::ranges::any_of(recorded,
                                [&](const auto& file) {
                                    return world_of(file.first).empty() && !tells(plan_.recorded, file);
                                }) ||
-           std::ranges::any_of(
-               plan_.recorded,
-               [&](const auto& file) { return is_content_path(file.first) && !tells(recorded, file); }) ||
+           std::ranges::any_of(plan_.recorded,
+                               [&](const auto& file) {
+                                   return ownership::is_content(file.first) && !tells(recorded, file);
+                               }) ||
            std::ranges::any_of(plan_.owned, [&](const auto& owned) {
                return !plan_.files.contains(owned.first) &&
                       path_exists(plan_.game / owned.first, Links::followed);
@@ -78,7 +79,7 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
         if (std::holds_alternative<FileChange::Bytes>(file.content)) continue; // a record
         const std::string path = file.target.lexically_relative(plan_.game);
         const TargetState& before = target.before[path] = state_of_target(context_, plan_.game, path, stop);
-        if (!is_content_path(path) && !may_replace(plan_, path, before))
+        if (!ownership::is_content(path) && !may_replace(plan_, path, before))
             throw ownership::ChangedMeanwhile(file.target);
         target.after[path] = state_after(file, stop);
     }

@@ -29,7 +29,7 @@ TargetState hash_in(const PackFileHashes& hashes, const std::string& path) {
 
 TargetState state_of_target(const Context& context, const fs::path& game_dir, const std::string& path,
                             std::stop_token stop) {
-    if (world_of(path).empty() && !is_content_path(path))
+    if (world_of(path).empty() && !ownership::is_content(path))
         check_content_entry_path(path);
     else if (!stays_inside(path))
         throw Error(std::string(unsafe_relative_path));
@@ -60,7 +60,7 @@ void check_profile_targets(const Context& context, const ProfileApplyPlan& plan,
     TargetStates paths;
     for (const PackFileHashes* hashes : {&plan.owned, &plan.files}) {
         for (const auto& [path, hash] : *hashes) {
-            if (is_content_path(path))
+            if (ownership::is_content(path))
                 context.base.folders.ensure_path_not_linked(plan.game / path);
             else
                 paths.emplace(path, std::nullopt);

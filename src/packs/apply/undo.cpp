@@ -164,7 +164,7 @@ private:
         try {
             TargetState state = state_of_target(context_, target_.game, path, stop);
             // A mod that was switched off since is still the one that the application has placed.
-            if (!state && after(path) && is_content_path(path))
+            if (!state && after(path) && ownership::is_content(path))
                 state = state_of_target(context_, target_.game,
                                         path + std::string(ownership::disabled_ending), stop);
             return state || !is_blocked(path) ? state : unknown;

@@ -27,8 +27,6 @@ inline void check_pack_data_path(std::string_view path) { classify_pack_data_pat
 /// The same paths pass, and also archives and configurations whose names only sound like secrets.
 void check_content_entry_path(std::string_view path);
 
-/// Whether the file is a mod, a resource pack or a shader pack.
-inline bool is_content_path(std::string_view path) { return ownership::is_content(path); }
 /// "saves/Insel/" for what lies in that world; empty for all else.
 std::string world_of(std::string_view path);
 

@@ -263,8 +263,8 @@ bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& pa
         case Kind::undo: return owner != Owner{Owner::Kind::pack, bringer.pack_id};
         case Kind::mandatory:
         case Kind::recommended: return owner.kind != Owner::Kind::mandatory;
-        case Kind::player:
-        case Kind::server: return true;
+        case Kind::server: return owner.kind != Owner::Kind::modpack || !bringer.has_made_the_profile;
+        case Kind::player: return true;
         }
         return true;
     });

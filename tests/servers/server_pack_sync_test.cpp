@@ -150,6 +150,19 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
 
+TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
+    content::TorvaneModpackDetail pack;
+    pack.modpack.id = "c";
+    pack.mods.push_back({"m", "url", {}, "map.jar", {}, sha256_hex("map"), true});
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(modpacks::build_torvane_pack_state(pack)));
+    put_file(dir / "mods/map.jar", "map");
+    PackSync next = sync_of({file("mods/chat.jar", "chat")});
+    pack.mods.clear();
+    next.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+    ASSERT_EQ(synchronise(next), "");
+    EXPECT_EQ(files_below(dir / "mods"), std::vector<std::string>{"chat.jar"});
+}
+
 TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {
     const auto serve = [&](const std::string& name, PretendedAnswer answer, std::uint64_t size = 0) {
         internet.answer("cdn.modrinth.com", "/" + name, std::move(answer));

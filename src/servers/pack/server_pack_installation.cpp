@@ -47,6 +47,8 @@ public:
     Installation(const PackSync& sync, const StagingFolder& staging, ownership::GameFiles& files,
                  std::stop_token stop)
         : sync_(sync), staging_(staging), files_(files), stop_(std::move(stop)) {
+        const auto modpack = modpacks::load_torvane_pack_state(sync.game_dir);
+        server_.has_made_the_profile = modpack && modpack->packId == sync.manifest.clientPackId;
         const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file, in_game_dir);
         if (!stored) return;
         for (const PackFile& file : stored->files) brought_before_.insert(pack_file_target(file));
@@ -80,13 +82,13 @@ public:
         if (has_hash(path, older.hash)) {
             departures_.push_back({target, recorded});
             for (const ownership::Replacement& owed : files_.owed_for(target)) bring_back(owed);
-        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server, target)) {
+        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server_, target)) {
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         }
     }
 
     void install_server_pack_files() {
-        ownership::Change change = files_.plan(server, std::move(arrivals_), departures_, stop_);
+        ownership::Change change = files_.plan(server_, std::move(arrivals_), departures_, stop_);
         add_bindings(change);
         for (FileChange& file : change.files) {
             if (path_exists(file.target, Links::not_followed)) file.keep_as = staging_.backup_of(file.target);
@@ -102,8 +104,6 @@ public:
     }
 
 private:
-    static inline const ownership::Bringer server{ownership::Bringer::Kind::server};
-
     /// What an earlier sync had replaced.
     void bring_back(const ownership::Replacement& owed) {
         const Digests wanted = owed.digests();
@@ -145,8 +145,7 @@ private:
             return is_mod(target) && laid_there_.contains(target) && !brought_before_.contains(target);
         });
         add_binding(change, stored_manifest_file, json::write_compact_json(brought));
-        const auto modpack = modpacks::load_torvane_pack_state(sync_.game_dir);
-        if (manifest.clientPack && modpack && modpack->packId == manifest.clientPackId)
+        if (manifest.clientPack && server_.has_made_the_profile)
             add_binding(change, modpacks::torvane_pack_state_name,
                         modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
     }
@@ -162,6 +161,7 @@ private:
     const StagingFolder& staging_;
     ownership::GameFiles& files_;
     const std::stop_token stop_;
+    ownership::Bringer server_{ownership::Bringer::Kind::server};
     std::set<std::string> brought_before_, laid_there_;
     std::vector<ownership::Arrival> arrivals_;
     std::vector<ownership::Departure> departures_;

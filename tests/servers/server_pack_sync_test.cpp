@@ -148,6 +148,11 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     visit({file("mods/map-2.jar", map("2"))});
     for (const fs::path& sync : staging_folders(dir)) fs::remove_all(sync);
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
+    // A modpack has brought the same since.
+    begin_again("map-1.jar");
+    visit({file("mods/map-2.jar", map("2"))});
+    put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-2.jar"]})");
+    EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
 
 TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {

@@ -80,8 +80,10 @@ public:
         if (!path_exists(path, Links::followed)) return;
         const Digests recorded = ownership::published_digest(older.hash);
         if (has_hash(path, older.hash)) {
+            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
+            if (is_anothers_now(target, owed)) return;
             departures_.push_back({target, recorded});
-            for (const ownership::Replacement& owed : files_.owed_for(target)) bring_back(owed);
+            for (const ownership::Replacement& replaced : owed) bring_back(replaced);
         } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server_, target)) {
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         }
@@ -104,6 +106,17 @@ public:
     }
 
 private:
+    /// Whether somebody else has brought the same file since. A record without digests may mean the one of
+    /// this name that was replaced.
+    bool is_anothers_now(const std::string& target, const std::vector<ownership::Replacement>& owed) const {
+        const Digests there = sync_.digests.of(sync_.game_dir / target, all_digests, stop_);
+        return files_.belongs_to_another(server_, target, there) &&
+               std::ranges::none_of(owed, [&](const ownership::Replacement& replaced) {
+                   return replaced.path == target &&
+                          files_.belongs_to_another(server_, target, replaced.digests());
+               });
+    }
+
     /// What an earlier sync had replaced.
     void bring_back(const ownership::Replacement& owed) {
         const Digests wanted = owed.digests();

@@ -57,7 +57,8 @@ public:
         const std::string id = project.name + "-" + std::to_string(++project.versions);
         const std::string ending = project.folder == "mods" ? ".jar" : ".zip";
         const std::string filename = (project.keeps_name ? project.name : id) + ending;
-        const auto bytes = [&](const std::string& about) {
+        const auto bytes = [&](const std::string& label) {
+            const std::string about = label + std::string(project.versions * 50, '.'); // none is as large
             return project.folder == "mods" ? jar(project.name, about) : jar_of(about);
         };
         Release* release = &releases.emplace_back(&project, id, filename, bytes(id));

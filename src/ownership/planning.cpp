@@ -69,7 +69,7 @@ public:
         if (fate == Fate::place_taken) return tell(*fate, "");
         if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
         const std::lock_guard lock(files_.mutex_);
-        if (files_.together_.contains(name)) {
+        if (files_.together_.contains(name) || arrival.comes_back) {
             for (const std::string& id : mod_ids) {
                 if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
                     return take_no_place(by, arrival, first->second);

@@ -155,6 +155,46 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
 
+TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const auto map = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+    };
+    const auto visit = [&](std::vector<PackFile> mods) {
+        mods.push_back(file("mods/chat.jar", "chat"));
+        EXPECT_EQ(synchronise(sync_of(std::move(mods))), "");
+        return files_below(dir / "mods");
+    };
+    using Names = std::vector<std::string>;
+    for (const bool is_own_build : {true, false}) {
+        fs::remove_all(dir);
+        put_file(dir / "mods/map-1.jar", map("1"));
+        if (!is_own_build) {
+            const ownership::ContentIndexEntry known{"map-1.jar", "mods", "modrinth", "map",
+                                                     "Map",       {},     {},         "mod"};
+            put_file(dir / ".torvane/content-index.json",
+                     json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
+        }
+        visit({file("mods/map-2.jar", map("2"))});
+        {
+            Rooms& rooms = launcher().rooms();
+            const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
+            ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir),
+                                       turn);
+            put_file(folder / "fetched", map("3"));
+            files.bring({ownership::Bringer::Kind::modpack},
+                        {{"mods/map-3.jar", {.sha256 = sha256_hex(map("3"))}, {}},
+                         FileChange::MoveOf{folder / "fetched"}},
+                        {});
+        }
+        put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-3.jar"]})");
+        visit({file("mods/map-4.jar", map("4"))});
+        Names expected{"chat.jar", "map-3.jar"};
+        if (is_own_build) expected.insert(expected.begin() + 1, "map-1.jar.disabled");
+        EXPECT_EQ(visit({}), expected);
+    }
+}
+
 TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
     content::TorvaneModpackDetail pack;
     pack.modpack.id = "c";

@@ -10,6 +10,8 @@
 #include "servers/pack/older_pack_files.h"
 #include "servers/pack/server_pack_checks.h"
 
+#include <ranges>
+
 namespace fs = std::filesystem;
 
 namespace servers {
@@ -83,7 +85,8 @@ public:
             const std::vector<ownership::Replacement> owed = files_.owed_for(target);
             if (is_anothers_now(target, owed)) return;
             departures_.push_back({target, recorded});
-            for (const ownership::Replacement& replaced : owed) bring_back(replaced);
+            // Of several versions the last that was there.
+            for (const ownership::Replacement& replaced : std::views::reverse(owed)) bring_back(replaced);
         } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server_, target)) {
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         }

@@ -123,7 +123,11 @@ private:
     /// The file needs no placing, but it may not be alone.
     void keep(const Bringer& by, const Arrival& arrival, const std::set<std::string>& mod_ids) {
         const std::string name = name_of(arrival.path);
-        const bool is_on = path_exists(files_.game_dir / name, Links::followed);
+        // Another may lie there under its name, while it is switched off.
+        const bool is_on =
+            path_exists(files_.game_dir / name, Links::followed) &&
+            (!path_exists(files_.game_dir / switched_off(name), Links::followed) ||
+             are_equal(digests_of(name, kinds_of(arrival.digests)), arrival.digests).value_or(true));
         const std::string path = is_on ? name : switched_off(name);
         tell(Fate::is_there, path);
         add_target(path);

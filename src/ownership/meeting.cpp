@@ -198,6 +198,10 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         if (!is_same_project) continue;
         Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
                                            records_.is_offered(path));
+        other.was_laid_there = !other.owners.empty() && !records_.is_only_the_makers(path) &&
+                               std::ranges::all_of(other.owners, [](const Owner& owner) {
+                                   return owner.kind == Owner::Kind::mandatory;
+                               });
         other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
                            !brought_.contains(name_of(path));
         other.is_own_build =

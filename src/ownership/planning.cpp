@@ -172,7 +172,9 @@ private:
         const bool is_players = by.kind == Kind::player;
         // Else the player has had the mod, and it is an update of nobody else's.
         const std::string players_game =
-            other.is_on() && other.is_nobodys && notes_.replaced_by(name).empty() ? game() : "";
+            other.is_on() && (other.is_nobodys || other.was_laid_there) && notes_.replaced_by(name).empty()
+                ? game()
+                : "";
         notes_.pass_on(name, successor, is_players, game());
         if (!is_next_version(by, other)) {
             const Digests digests = digests_of(other.path);

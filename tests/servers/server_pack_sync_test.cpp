@@ -112,7 +112,7 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
 }
 
 TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt) {
-    create_profile("Insel", {{"gameDir", dir.string()}});
+    const fs::path profile = data_dir / "profiles" / create_profile("Insel", {{"gameDir", dir.string()}});
     const auto map = [](const std::string& version) {
         return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
     };
@@ -148,6 +148,15 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     visit({file("mods/map-2.jar", map("2"))});
     for (const fs::path& sync : staging_folders(dir)) fs::remove_all(sync);
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
+    // The maker had demanded it for a while.
+    begin_again("map-1.jar");
+    put_file(profile / "torvane_required.json", R"(["map-1.jar"])");
+    put_file(profile / "torvane_required_game.json",
+             R"({"version":"","loader":"","laidThere":["map-1.jar"]})");
+    visit({file("mods/map-2.jar", map("2"))});
+    for (const char* record : {"torvane_required.json", "torvane_required_game.json"})
+        fs::remove(profile / record);
+    EXPECT_EQ(visit({}), Names{"map-1.jar"});
     // A modpack has brought the same since.
     begin_again("map-1.jar");
     visit({file("mods/map-2.jar", map("2"))});

@@ -19,6 +19,12 @@ struct RequiredFilesNotes {
     std::string version, loader;        // of the game that they are for
     std::vector<std::string> laidThere; // before the maker demanded them: they stay when he no longer does
     std::vector<std::string> offered; // not required: they are nobody's, but no build of the player's either
+
+    /// Unless it is the player's.
+    void add_offered(const std::string& filename) {
+        if (std::ranges::count(laidThere, filename) + std::ranges::count(offered, filename) == 0)
+            offered.push_back(filename);
+    }
 };
 
 } // namespace
@@ -317,8 +323,8 @@ private:
         }
         if (mod.required)
             next.add(mod);
-        else if (std::ranges::count(next.notes.offered, mod.filename) == 0)
-            next.notes.offered.push_back(mod.filename);
+        else
+            next.notes.add_offered(mod.filename);
         record_.add_to(change, next);
         ownership::carry_out({&change}, stop_);
         now_ = std::move(next);
@@ -342,7 +348,10 @@ private:
         }
         std::vector<ownership::Departure> departures;
         for (const auto& [filename, owner] : before_.owners) {
-            if (std::ranges::count(run_.placed, filename, &MandatoryMod::filename) > 0) continue;
+            if (std::ranges::count(run_.placed, filename, &MandatoryMod::filename) > 0) {
+                if (!after.has(filename)) after.notes.add_offered(filename);
+                continue;
+            }
             if (stands_in(filename, before_.owners, run_))
                 after.owners[filename] = owner;
             else if (std::ranges::count(before_.notes.laidThere, filename) == 0)
@@ -355,10 +364,7 @@ private:
         if (after.owners.empty() && !run_.another_stands &&
             std::ranges::none_of(mods_, &MandatoryMod::has_no_version) && is_same_game) {
             // They are no longer demanded, though: the player may switch them off. What was his is his again.
-            for (const auto& [filename, owner] : before_.owners) {
-                if (std::ranges::count(noted.laidThere, filename) == 0)
-                    after.notes.offered.push_back(filename);
-            }
+            for (const auto& [filename, owner] : before_.owners) after.notes.add_offered(filename);
             departures.clear();
         }
         // What was offered for another game wouldn't start.

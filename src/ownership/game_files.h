@@ -35,7 +35,8 @@ struct Bringer {
         undo            // brings back what an application had replaced
     };
     Kind kind;
-    std::string pack_id = {}; // of one of the player's packs
+    std::string pack_id = {};          // of one of the player's packs
+    bool has_made_the_profile = false; // a server, whose pack is the profile's modpack
 };
 
 struct Wanted {

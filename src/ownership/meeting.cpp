@@ -173,6 +173,19 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         return entry != index_.end() && entry->second.projectId == wanted.origin->projectId &&
                entry->second.source == wanted.origin->source && entry_of(path) != nullptr;
     };
+    // Whether he has put a build of his own in the place of his pack's file. A modpack's is repaired instead.
+    const auto is_in_a_packs_place = [&](const std::string& path, const Other& other) {
+        const auto is_a_packs = [](const Owner& owner) { return owner.kind == Owner::Kind::pack; };
+        if (other.owners.empty() || !std::ranges::all_of(other.owners, is_a_packs) || other.is_a_servers ||
+            other.is_offered || brought_.contains(name_of(path)))
+            return false;
+        try {
+            return records_.owners_of(path, base_.digests.of(game_dir / path, all_digests, stop)).empty() &&
+                   opens_as_zip(game_dir / path, ZipDirectory::BehindAnother::accepted);
+        } catch (const SystemError&) {
+            return false;
+        }
+    };
     if (!mod_ids.empty()) learn_mod_ids(folder, stop);
 
     std::vector<Other> others;
@@ -185,9 +198,14 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         if (!is_same_project) continue;
         Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
                                            records_.is_offered(path));
+        other.was_laid_there = !other.owners.empty() && !records_.is_only_the_makers(path) &&
+                               std::ranges::all_of(other.owners, [](const Owner& owner) {
+                                   return owner.kind == Owner::Kind::mandatory;
+                               });
         other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
                            !brought_.contains(name_of(path));
-        other.is_own_build = other.is_nobodys && entry_of(path) == nullptr;
+        other.is_own_build =
+            (other.is_nobodys || is_in_a_packs_place(path, other)) && entry_of(path) == nullptr;
     }
     return others;
 }
@@ -270,8 +288,8 @@ bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& pa
         case Kind::undo: return owner != Owner{Owner::Kind::pack, bringer.pack_id};
         case Kind::mandatory:
         case Kind::recommended: return owner.kind != Owner::Kind::mandatory;
-        case Kind::player:
-        case Kind::server: return true;
+        case Kind::server: return owner.kind != Owner::Kind::modpack || !bringer.has_made_the_profile;
+        case Kind::player: return true;
         }
         return true;
     });

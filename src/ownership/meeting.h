@@ -14,6 +14,7 @@ struct GameFiles::Other {
     bool is_a_servers, is_offered; // see Records
     bool is_nobodys;               // but the player's
     bool is_own_build;             // the player's, and nobody could bring it again
+    bool was_laid_there;           // by the player, before the maker demanded it
 
     bool is_on() const { return !path.ends_with(disabled_ending); }
     bool has_owner(Owner::Kind kind) const;

@@ -69,7 +69,7 @@ public:
         if (fate == Fate::place_taken) return tell(*fate, "");
         if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
         const std::lock_guard lock(files_.mutex_);
-        if (files_.together_.contains(name)) {
+        if (files_.together_.contains(name) || arrival.comes_back) {
             for (const std::string& id : mod_ids) {
                 if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
                     return take_no_place(by, arrival, first->second);
@@ -123,7 +123,11 @@ private:
     /// The file needs no placing, but it may not be alone.
     void keep(const Bringer& by, const Arrival& arrival, const std::set<std::string>& mod_ids) {
         const std::string name = name_of(arrival.path);
-        const bool is_on = path_exists(files_.game_dir / name, Links::followed);
+        // Another may lie there under its name, while it is switched off.
+        const bool is_on =
+            path_exists(files_.game_dir / name, Links::followed) &&
+            (!path_exists(files_.game_dir / switched_off(name), Links::followed) ||
+             are_equal(digests_of(name, kinds_of(arrival.digests)), arrival.digests).value_or(true));
         const std::string path = is_on ? name : switched_off(name);
         tell(Fate::is_there, path);
         add_target(path);
@@ -168,7 +172,9 @@ private:
         const bool is_players = by.kind == Kind::player;
         // Else the player has had the mod, and it is an update of nobody else's.
         const std::string players_game =
-            other.is_on() && other.is_nobodys && notes_.replaced_by(name).empty() ? game() : "";
+            other.is_on() && (other.is_nobodys || other.was_laid_there) && notes_.replaced_by(name).empty()
+                ? game()
+                : "";
         notes_.pass_on(name, successor, is_players, game());
         if (!is_next_version(by, other)) {
             const Digests digests = digests_of(other.path);

@@ -147,6 +147,23 @@ TEST_F(MandatoryModsTest, AnOfferedModIsUpdatedAndGoesWithItsGame) {
     EXPECT_EQ(mods(), Names{"other.jar"});
 }
 
+TEST_F(MandatoryModsTest, OneThatIsOnlyOfferedFromNowOnStaysTheMakers) {
+    const auto map = [&](const std::string& version, bool is_required) {
+        const std::string jar = zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+        Object described = catalog.mandatory_file("map-" + version + ".jar", jar);
+        described["required"] = is_required;
+        return described;
+    };
+    EXPECT_EQ(sync({map("1", true), file("core.jar")}), "2");
+    EXPECT_EQ(sync({map("1", false), file("core.jar")}), "0");
+    EXPECT_EQ(sync({map("2", false), file("core.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"core.jar", "map-2.jar"}));
+    // Demanded again, and no longer.
+    EXPECT_EQ(sync({map("2", true), file("core.jar")}), "0");
+    EXPECT_EQ(sync({file("core.jar")}), "0");
+    EXPECT_EQ(mods(), Names{"core.jar"});
+}
+
 TEST_F(MandatoryModsTest, WhatThePlayerHadBeforeIsHisInItsNextVersionToo) {
     const auto jar = [](const std::string& version) {
         return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});

@@ -394,6 +394,29 @@ TEST_F(PackApplyTest, AnOwnBuildThatHasComeBackIsStillThePlayers) {
     }
 }
 
+TEST_F(PackApplyTest, ABuildOfThePlayersInThePlaceOfThePacksFileIsKeptBesideIt) {
+    add_mod("alpha");
+    apply();
+    const std::string build = jar_of("my own build");
+    put_file(anna_dir / "mods/alpha.jar", build);
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), (Names{"alpha (2).jar.disabled", "alpha.jar"}));
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", build}}));
+}
+
+TEST_F(PackApplyTest, ThePacksFileStaysSwitchedOffBesideAnotherOfItsName) {
+    add_mod("alpha");
+    apply();
+    const Files mods{{"alpha.jar", jar_of("my own build")},
+                     {"alpha.jar.disabled", read_file(anna_dir / "mods/alpha.jar")}};
+    for (const auto& [name, content] : mods) put_file(anna_dir / "mods" / name, content);
+    const std::string backup = apply();
+    EXPECT_EQ(contents_below(anna_dir / "mods"), mods);
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(anna_dir / "mods"), mods);
+}
+
 TEST_F(PackApplyTest, MissingOutfitsComeBackByTheirNames) {
     const fs::path file = fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";
     const auto outfits = [](const Names& names) {

@@ -112,7 +112,7 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
 }
 
 TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt) {
-    create_profile("Insel", {{"gameDir", dir.string()}});
+    const fs::path profile = data_dir / "profiles" / create_profile("Insel", {{"gameDir", dir.string()}});
     const auto map = [](const std::string& version) {
         return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
     };
@@ -148,6 +148,73 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     visit({file("mods/map-2.jar", map("2"))});
     for (const fs::path& sync : staging_folders(dir)) fs::remove_all(sync);
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
+    // The maker had demanded it for a while.
+    begin_again("map-1.jar");
+    put_file(profile / "torvane_required.json", R"(["map-1.jar"])");
+    put_file(profile / "torvane_required_game.json",
+             R"({"version":"","loader":"","laidThere":["map-1.jar"]})");
+    visit({file("mods/map-2.jar", map("2"))});
+    for (const char* record : {"torvane_required.json", "torvane_required_game.json"})
+        fs::remove(profile / record);
+    EXPECT_EQ(visit({}), Names{"map-1.jar"});
+    // A modpack has brought the same since.
+    begin_again("map-1.jar");
+    visit({file("mods/map-2.jar", map("2"))});
+    put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-2.jar"]})");
+    EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
+}
+
+TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const auto map = [](const std::string& version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", version}});
+    };
+    const auto visit = [&](std::vector<PackFile> mods) {
+        mods.push_back(file("mods/chat.jar", "chat"));
+        EXPECT_EQ(synchronise(sync_of(std::move(mods))), "");
+        return files_below(dir / "mods");
+    };
+    using Names = std::vector<std::string>;
+    for (const bool is_own_build : {true, false}) {
+        fs::remove_all(dir);
+        put_file(dir / "mods/map-1.jar", map("1"));
+        if (!is_own_build) {
+            const ownership::ContentIndexEntry known{"map-1.jar", "mods", "modrinth", "map",
+                                                     "Map",       {},     {},         "mod"};
+            put_file(dir / ".torvane/content-index.json",
+                     json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
+        }
+        visit({file("mods/map-2.jar", map("2"))});
+        {
+            Rooms& rooms = launcher().rooms();
+            const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
+            ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir),
+                                       turn);
+            put_file(folder / "fetched", map("3"));
+            files.bring({ownership::Bringer::Kind::modpack},
+                        {{"mods/map-3.jar", {.sha256 = sha256_hex(map("3"))}, {}},
+                         FileChange::MoveOf{folder / "fetched"}},
+                        {});
+        }
+        put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-3.jar"]})");
+        visit({file("mods/map-4.jar", map("4"))});
+        Names expected{"chat.jar", "map-3.jar"};
+        if (is_own_build) expected.insert(expected.begin() + 1, "map-1.jar.disabled");
+        EXPECT_EQ(visit({}), expected);
+    }
+}
+
+TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
+    content::TorvaneModpackDetail pack;
+    pack.modpack.id = "c";
+    pack.mods.push_back({"m", "url", {}, "map.jar", {}, sha256_hex("map"), true});
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(modpacks::build_torvane_pack_state(pack)));
+    put_file(dir / "mods/map.jar", "map");
+    PackSync next = sync_of({file("mods/chat.jar", "chat")});
+    pack.mods.clear();
+    next.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+    ASSERT_EQ(synchronise(next), "");
+    EXPECT_EQ(files_below(dir / "mods"), std::vector<std::string>{"chat.jar"});
 }
 
 TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {

@@ -374,7 +374,7 @@ private:
         if (has_failed) return;
         const Files files = content_of(profile);
         for (const Release* release : wanted) {
-            if (release->project->name == "core") continue;
+            if (is_demanded(profile, release->project->name)) continue;
             EXPECT_TRUE(files.contains(release->path()) && files.at(release->path()) == release->label)
                 << "the server wants " << release->path();
         }
@@ -458,6 +458,12 @@ private:
         EXPECT_EQ(listed, there);
     }
 
+    /// By the maker.
+    bool is_demanded(const std::string& profile, const std::string& project) const {
+        const fs::path record = dir_of(profile).parent_path() / "torvane_required.json";
+        return read_file_if_present(record).value_or("").find("\"" + project) != std::string::npos;
+    }
+
     /// What was switched off is not switched on by what a pack or a launch brings.
     void expect_still_off(const std::string& profile, const Files& before) {
         const std::string offered =
@@ -470,7 +476,8 @@ private:
             if (!before.contains(path) &&
                 offered.find("\"" + path.substr(path.find('/') + 1) + "\"") != offered.npos)
                 continue;
-            if (project == "core" || path.ends_with(".disabled") || !was_on.contains(project)) continue;
+            if (path.ends_with(".disabled") || !was_on.contains(project) || is_demanded(profile, project))
+                continue;
             EXPECT_TRUE(was_on.at(project)) << path << " was switched off";
         }
     }

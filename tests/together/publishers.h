@@ -57,7 +57,8 @@ public:
         const std::string id = project.name + "-" + std::to_string(++project.versions);
         const std::string ending = project.folder == "mods" ? ".jar" : ".zip";
         const std::string filename = (project.keeps_name ? project.name : id) + ending;
-        const auto bytes = [&](const std::string& about) {
+        const auto bytes = [&](const std::string& label) {
+            const std::string about = label + std::string(project.versions * 50, '.'); // none is as large
             return project.folder == "mods" ? jar(project.name, about) : jar_of(about);
         };
         Release* release = &releases.emplace_back(&project, id, filename, bytes(id));
@@ -83,12 +84,12 @@ public:
 
     void publish_mandatory(Dice& dice) {
         Array mods;
-        for (Project* project : {&projects[4], &projects[0]}) { // core, and sometimes alpha as an offer
-            if (project == &projects[0] && !dice.one_in(3)) continue;
+        for (Project* project : {&projects[4], &projects[0]}) { // core, and sometimes alpha
+            if (project == &projects[0] ? !dice.one_in(2) : dice.one_in(5)) continue;
             const Release& release = any_of(dice, *project);
             Object entry = site.mandatory_file(hosted_name(release), release.bytes);
             entry["filename"] = release.filename;
-            if (project == &projects[0]) entry["required"] = false;
+            if (project == &projects[0]) entry["required"] = dice.one_in(2);
             mods.push_back(entry);
         }
         site.set_mandatory_mods(mods);

@@ -88,7 +88,10 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
     for (const auto& [path, hash] : plan_.files) {
         const Fate fate = change_->fates[place];
         if (files_.becomes_theirs(bringer_, path, fate)) recorded[path] = hash;
-        if (fate == Fate::is_there) target.before[path] = target.after[path] = hash;
+        if (fate == Fate::is_there) {
+            const std::string& there = change_->paths[place];
+            target.before[there] = target.after[there] = hash;
+        }
         ++place;
     }
 

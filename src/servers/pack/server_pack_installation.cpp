@@ -10,6 +10,8 @@
 #include "servers/pack/older_pack_files.h"
 #include "servers/pack/server_pack_checks.h"
 
+#include <ranges>
+
 namespace fs = std::filesystem;
 
 namespace servers {
@@ -47,6 +49,8 @@ public:
     Installation(const PackSync& sync, const StagingFolder& staging, ownership::GameFiles& files,
                  std::stop_token stop)
         : sync_(sync), staging_(staging), files_(files), stop_(std::move(stop)) {
+        const auto modpack = modpacks::load_torvane_pack_state(sync.game_dir);
+        server_.has_made_the_profile = modpack && modpack->packId == sync.manifest.clientPackId;
         const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file, in_game_dir);
         if (!stored) return;
         for (const PackFile& file : stored->files) brought_before_.insert(pack_file_target(file));
@@ -78,15 +82,18 @@ public:
         if (!path_exists(path, Links::followed)) return;
         const Digests recorded = ownership::published_digest(older.hash);
         if (has_hash(path, older.hash)) {
+            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
+            if (is_anothers_now(target, owed)) return;
             departures_.push_back({target, recorded});
-            for (const ownership::Replacement& owed : files_.owed_for(target)) bring_back(owed);
-        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server, target)) {
+            // Of several versions the last that was there.
+            for (const ownership::Replacement& replaced : std::views::reverse(owed)) bring_back(replaced);
+        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server_, target)) {
             throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
         }
     }
 
     void install_server_pack_files() {
-        ownership::Change change = files_.plan(server, std::move(arrivals_), departures_, stop_);
+        ownership::Change change = files_.plan(server_, std::move(arrivals_), departures_, stop_);
         add_bindings(change);
         for (FileChange& file : change.files) {
             if (path_exists(file.target, Links::not_followed)) file.keep_as = staging_.backup_of(file.target);
@@ -102,7 +109,16 @@ public:
     }
 
 private:
-    static inline const ownership::Bringer server{ownership::Bringer::Kind::server};
+    /// Whether somebody else has brought the same file since. A record without digests may mean the one of
+    /// this name that was replaced.
+    bool is_anothers_now(const std::string& target, const std::vector<ownership::Replacement>& owed) const {
+        const Digests there = sync_.digests.of(sync_.game_dir / target, all_digests, stop_);
+        return files_.belongs_to_another(server_, target, there) &&
+               std::ranges::none_of(owed, [&](const ownership::Replacement& replaced) {
+                   return replaced.path == target &&
+                          files_.belongs_to_another(server_, target, replaced.digests());
+               });
+    }
 
     /// What an earlier sync had replaced.
     void bring_back(const ownership::Replacement& owed) {
@@ -145,8 +161,7 @@ private:
             return is_mod(target) && laid_there_.contains(target) && !brought_before_.contains(target);
         });
         add_binding(change, stored_manifest_file, json::write_compact_json(brought));
-        const auto modpack = modpacks::load_torvane_pack_state(sync_.game_dir);
-        if (manifest.clientPack && modpack && modpack->packId == manifest.clientPackId)
+        if (manifest.clientPack && server_.has_made_the_profile)
             add_binding(change, modpacks::torvane_pack_state_name,
                         modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
     }
@@ -162,6 +177,7 @@ private:
     const StagingFolder& staging_;
     ownership::GameFiles& files_;
     const std::stop_token stop_;
+    ownership::Bringer server_{ownership::Bringer::Kind::server};
     std::set<std::string> brought_before_, laid_there_;
     std::vector<ownership::Arrival> arrivals_;
     std::vector<ownership::Departure> departures_;

@@ -188,9 +188,7 @@ private:
         for (std::size_t index = 0; index < wanted.size(); ++index) {
             const std::string& path = wanted[index].path;
             const ownership::Fate fate = change.fates[index];
-            const bool is_the_packs = fate == ownership::Fate::comes ||
-                                      (fate == ownership::Fate::is_there && managed_.is_recorded(path));
-            if (!is_the_packs) {
+            if (!game_.becomes_theirs(the_modpack, path, fate)) {
                 kept_.insert(path);
                 continue;
             }

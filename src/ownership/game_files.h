@@ -129,6 +129,9 @@ public:
     bool belongs_to_another(const Bringer& bringer, const std::string& path,
                             const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// Whether a modpack's or pack's own record is to name the file that it wanted, once it has met this
+    /// fate. What lay there and no record names is the player's, and stays when the bringer drops it.
+    bool becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const;
     /// The player's, and those that a record still names, whose place this file has taken. When a server no
     /// longer wants it, they come back, or it stays.
     std::vector<Replacement> owed_for(const std::string& path) const;

@@ -253,6 +253,13 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
     return records_.is_named_by(kind, path);
 }
 
+bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
+    if (fate != Fate::is_there) return fate == Fate::comes;
+    // A pack's data is applied anew, whoever had the same.
+    const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
+    return is_packs_data || !records_.owners_of(path).empty();
+}
+
 bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path,
                                    const Digests& content) const {
     return std::ranges::any_of(records_.owners_of(path, content), [&](const Owner& owner) {

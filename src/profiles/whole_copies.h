@@ -1,6 +1,6 @@
-// Keeps an export, a duplicate or a share of a profile apart from an update of its modpack, so that the copy
-// never holds mods of two versions. The copy doesn't keep the directory's turn: the game can start while it
-// runs.
+// Keeps an export, a duplicate or a share of a profile apart from an update of its modpack and from packs
+// that are applied there, so that the copy never holds mods of two versions or parts of two worlds. The copy
+// doesn't keep the directory's turn: the game can start while it runs.
 #pragma once
 
 #include "profiles/profiles.h"

@@ -93,6 +93,15 @@ TEST_F(WorldsInUseTest, NobodyWaitsForACopyAndNoneHoldsPartsOfTwoWorlds) {
     }
     apply_at_launch();
     EXPECT_EQ(anna_files(), packs_files);
+
+    fs::remove(anna_dir / "servers.dat");
+    {
+        const Profiles::AtWork copy = profiles().keep_while_copying(anna, {});
+        apply_at_launch();
+    }
+    const Value backups = on_pack("list_prepared_backups");
+    apply_at_launch();
+    EXPECT_EQ(on_pack("list_prepared_backups"), backups) << "all was in place";
 }
 
 TEST_F(WorldsInUseTest, AWorldThatAnotherLaunchersGamePlaysStays) {

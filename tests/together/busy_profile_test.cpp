@@ -83,6 +83,8 @@ void BusyProfile::interrupt(Ending ending) {
     release();
     end_game();
     start();
+    // It may have seen the last of the game's process.
+    EXPECT_TRUE(eventually([&] { return launcher->run("list_game_instances").get<Array>()->empty(); }));
 }
 
 void BusyProfile::end_game() {

@@ -181,9 +181,7 @@ public:
         const GameDirs now = look();
         for (const std::string& id : fresh_backups()) applications_[id] = {before_, now, is_killed, copies};
         for (const auto& [dir, files] : now) expect_whole_worlds(files, dir);
-        if (move != &DaysWithData::play) {
-            EXPECT_EQ(own_builds(), builds) << "his own builds of a mod, on or off";
-        }
+        if (move != &DaysWithData::play) expect_own_builds(builds, move == &DaysWithData::undo);
         expect_whole_copies();
     }
 
@@ -591,6 +589,17 @@ private:
 
     // What must hold ----------------------------------------------------------------------------------------
 
+    /// On or off. Only an application may replace one, by which he had replaced a pack's own file.
+    void expect_own_builds(const std::map<fs::path, std::set<std::string>>& earlier, bool is_undo) const {
+        const std::map<fs::path, std::set<std::string>> now = own_builds();
+        for (const auto& [dir, builds] : earlier) {
+            for (const std::string& hash : builds) {
+                const bool is_there = now.contains(dir) && now.at(dir).contains(hash);
+                EXPECT_TRUE(is_there || (!is_undo && fs::exists(pack_dir() / "files" / hash)))
+                    << "his own build of a mod in " << dir << " is lost";
+            }
+        }
+    }
     void expect_unchanged() { EXPECT_EQ(look(), before_); }
 
     /// After an application to these directories; all others are as they were.

@@ -114,8 +114,8 @@ private:
 
         tell(total_ - 1, "Sichern und anwenden");
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);
-        const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
         const std::optional<OneAtATime::Turn> no_copies = keep_copies_away(game_dirs);
+        const PackLinksLock links = context_.store.lock_links(pack_.record.id, stop);
         if (!is_still_linked()) {
             if (launched_id_) return std::nullopt;
             throw Error("Pack " + pack_.record.name + " wurde inzwischen geändert. Bitte erneut versuchen.");

@@ -30,25 +30,23 @@ Wanted DirectoryChange::wanted(const std::string& path, const std::string& hash)
     return file;
 }
 
-bool DirectoryChange::is_the_packs(const std::string& path, Fate fate) const {
-    if (fate != Fate::is_there) return fate == Fate::comes;
-    return !is_content_path(path) || plan_.recorded.contains(path) ||
-           files_.belongs_to_another(bringer_, path);
-}
-
 bool DirectoryChange::is_due(const std::stop_token& stop) const {
     PackFileHashes recorded;
     for (const auto& [path, hash] : plan_.files) {
         const Fate fate = files_.fate_of(bringer_, wanted(path, hash), stop);
         if (fate == Fate::comes) return true;
-        if (is_the_packs(path, fate)) recorded[path] = hash;
+        if (files_.becomes_theirs(bringer_, path, fate)) recorded[path] = hash;
     }
     // Games write data in their own form, and what the pack leaves to the player is his: neither is a change.
     const auto tells = [](const PackFileHashes& record, const auto& file) {
         const auto known = record.find(file.first);
         return known != record.end() && (known->second == file.second || !is_content_path(file.first));
     };
-    return std::ranges::any_of(recorded, [&](const auto& file) { return !tells(plan_.recorded, file); }) ||
+    // A launch that had to leave the worlds as they were has none of them in its record.
+    return std::ranges::any_of(recorded,
+                               [&](const auto& file) {
+                                   return world_of(file.first).empty() && !tells(plan_.recorded, file);
+                               }) ||
            std::ranges::any_of(
                plan_.recorded,
                [&](const auto& file) { return is_content_path(file.first) && !tells(recorded, file); }) ||
@@ -88,7 +86,7 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
     std::size_t place = 0;
     for (const auto& [path, hash] : plan_.files) {
         const Fate fate = change_->fates[place];
-        if (is_the_packs(path, fate)) recorded[path] = hash;
+        if (files_.becomes_theirs(bringer_, path, fate)) recorded[path] = hash;
         if (fate == Fate::is_there) target.before[path] = target.after[path] = hash;
         ++place;
     }

@@ -24,9 +24,6 @@ public:
     void enter_into_index() { files_.enter_into_index(); }
 
 private:
-    /// Whether the pack's record names the file from now on. One that the player had before stays his, even
-    /// with the same content.
-    bool is_the_packs(const std::string& path, ownership::Fate fate) const;
     ownership::Wanted wanted(const std::string& path, const std::string& hash) const;
     TargetState state_after(const FileChange& change, const std::stop_token& stop) const;
 

@@ -96,10 +96,15 @@ bool is_folder(const std::filesystem::path& path) {
 }
 
 bool is_same_folder(const std::filesystem::path& left, const std::filesystem::path& right) {
+    if (left == right) return true;
     // On some disks two spellings lead to one folder without any link.
-    std::error_code missing;
-    return std::filesystem::equivalent(left, right, missing) ||
-           resolve_links(left) / "" == resolve_links(right) / "";
+    struct stat left_status {};
+    struct stat right_status {};
+    const bool is_left_there = stat(left.c_str(), &left_status) == 0,
+               is_right_there = stat(right.c_str(), &right_status) == 0;
+    if (is_left_there && is_right_there)
+        return left_status.st_dev == right_status.st_dev && left_status.st_ino == right_status.st_ino;
+    return is_left_there == is_right_there && resolve_links(left) / "" == resolve_links(right) / "";
 }
 
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {

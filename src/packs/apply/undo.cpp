@@ -86,11 +86,13 @@ public:
                 !changing.contains(ownership::without_disabled(file.native())))
                 shared_.insert(placed.path);
         }
+        std::set<std::string> displaced_hashes;
         for (std::size_t place = 0; place < arrivals.size(); ++place) {
             if (change_->fates[place] != ownership::Fate::place_taken) continue;
             displaced_.insert(arrivals[place].path);
-            keep_switched_off(arrivals[place].digests.sha256);
+            displaced_hashes.insert(arrivals[place].digests.sha256);
         }
+        if (!displaced_hashes.empty()) keep_switched_off(displaced_hashes);
         change_->files.insert(change_->files.end(), of_worlds.begin(), of_worlds.end());
         rely_on_what_was_found(stop);
         if (has_record_) {
@@ -232,13 +234,14 @@ private:
     /// The player's own builds that the application had switched off under another name: their own paths, by
     /// the new ones.
     std::map<std::string, std::string> find_moved_builds() const {
-        std::map<std::string, std::string> moved;
+        std::map<std::string, std::string> replaced /* by hash */, moved;
+        for (const auto& [own, build] : target_.before) {
+            if (build && after(own) != build) replaced[*build] = own;
+        }
         for (const auto& [path, earlier] : target_.before) {
             const TargetState placed = after(path);
             if (!placed || earlier || !path.ends_with(ownership::disabled_ending)) continue;
-            for (const auto& [own, build] : target_.before) {
-                if (build == placed && after(own) != build) moved[path] = own;
-            }
+            if (const auto own = replaced.find(*placed); own != replaced.end()) moved[path] = own->second;
         }
         return moved;
     }
@@ -256,12 +259,13 @@ private:
         }
     }
 
-    /// The same when its own place turns out to be taken.
-    void keep_switched_off(const std::string& hash) {
+    /// The same for those whose own places turn out to be taken.
+    void keep_switched_off(const std::set<std::string>& hashes) {
         std::erase_if(change_->files, [&](const FileChange& file) {
+            if (!std::holds_alternative<FileChange::Removal>(file.content)) return false;
             const std::string path = file.target.lexically_relative(target_.game);
-            const bool is_kept = std::holds_alternative<FileChange::Removal>(file.content) &&
-                                 returning_.contains(path) && after(path) == hash;
+            const TargetState placed = after(path);
+            const bool is_kept = returning_.contains(path) && placed && hashes.contains(*placed);
             if (is_kept) kept_builds_.insert(path);
             return is_kept;
         });

@@ -57,9 +57,9 @@ Digests ContentStore::add_download(const std::function<http::ReceivedFile(const 
 
 void ContentStore::flush(const std::vector<std::string>& hashes, std::stop_token stop) const {
     if (hashes.empty()) return;
-    for_each_parallel(hashes, files_at_once, std::move(stop),
-                      [&](const std::string& hash, const std::stop_token&) { flush_to_disk(path_of(hash)); });
-    flush_to_disk(folder_);
+    std::vector<fs::path> paths = {folder_};
+    for (const std::string& hash : hashes) paths.push_back(path_of(hash));
+    flush_together(paths, std::move(stop));
 }
 
 void ContentStore::share(const std::string& hash, const fs::path& copy, std::stop_token stop) const {

@@ -202,18 +202,20 @@ MandatoryMod MandatoryMods::find_on_modrinth(const std::string& project_id, cons
                                              std::stop_token stop) const {
     MandatoryMod mod{"modrinth:" + project_id};
     mod.project = {"modrinth", project_id};
-    try {
-        const ModrinthVersion version = modrinth_.pick_modrinth_version(project_id, game, "stable", stop);
-        if (const ModrinthFile* file = version.main_file()) {
-            mod.filename = last_path_part(file->filename).value_or("");
-            mod.url = file->url;
-            mod.expected.sha512 = file->hashes.sha512.value_or("");
+    // Without an answer it has no file name, and counts as failed: its old file stays.
+    patience_.ask("modrinth", stop, [&](std::stop_token inner) {
+        try {
+            const ModrinthVersion version =
+                modrinth_.pick_modrinth_version(project_id, game, "stable", inner);
+            if (const ModrinthFile* file = version.main_file()) {
+                mod.filename = last_path_part(file->filename).value_or("");
+                mod.url = file->url;
+                mod.expected.sha512 = file->hashes.sha512.value_or("");
+            }
+        } catch (const NoFittingVersion&) {
+            mod.has_no_version = true;
         }
-    } catch (const NoFittingVersion&) {
-        mod.has_no_version = true;
-    } catch (const Error&) {
-        // It has no file name then, and counts as failed.
-    }
+    });
     return mod;
 }
 

@@ -74,6 +74,19 @@ TEST_F(MandatoryModsTest, OneThatCannotBeHadKeepsItsFileWhileTheOthersAreReplace
     EXPECT_EQ(required(), mods());
 }
 
+TEST_F(MandatoryModsTest, ASilentModrinthIsWaitedForOnlyBriefly) {
+    modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});
+    ASSERT_EQ(sync({project("alpha")}), "1");
+    internet.forget_requests();
+    internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const std::jthread time([&] {
+        EXPECT_TRUE(eventually([&] { return !internet.requests(PretendedModrinth::api).empty(); }));
+        clock().advance(std::chrono::seconds(15));
+    });
+    EXPECT_EQ(sync({project("alpha"), file("core.jar")}), "1");
+    EXPECT_EQ(mods(), (Names{"a-1.jar", "core.jar"}));
+}
+
 TEST_F(MandatoryModsTest, AFileOfTheUsersThatAppearsWhileItsNamesakeDoesNotComeStaysHis) {
     ASSERT_EQ(sync({file("core.jar")}), "1");
     const Array list{file("lost.jar")};

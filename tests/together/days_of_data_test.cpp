@@ -692,11 +692,14 @@ private:
         return contents;
     }
 
-    /// After an undo that can only be another one.
-    static bool is_in_record_of_a_pack(const fs::path& dir, const std::string& name) {
+    /// After an undo that can only be another one. Its record may also mean what has been replaced since.
+    static bool is_in_record_of_a_pack(const fs::path& dir, const Files& files) {
         return std::ranges::any_of(fs::directory_iterator(dir), [&](const fs::directory_entry& entry) {
-            return entry.path().filename().native().starts_with(".torvane-pack-") &&
-                   read_file(entry.path()).find("\"" + name) != std::string::npos;
+            if (!entry.path().filename().native().starts_with(".torvane-pack-")) return false;
+            const Value record = json::parse(read_file(entry.path()));
+            return std::ranges::any_of(files, [&](const auto& file) {
+                return record.text_at(file.first) == sha256_hex(file.second);
+            });
         });
     }
 
@@ -718,7 +721,7 @@ private:
                     EXPECT_TRUE(say_the_same(is, had)) << (dir / name).native() << " was undone before";
                     continue;
                 }
-                const bool is_shared = was.empty() && is_in_record_of_a_pack(dir, name);
+                const bool is_shared = was.empty() && is_in_record_of_a_pack(dir, had);
                 const bool comes_back =
                     is_touched && !is_shared && (!has_changed || had.empty() || are_options);
                 EXPECT_TRUE(say_the_same(is, comes_back ? was : had))

@@ -179,7 +179,13 @@ public:
         else
             (this->*move)();
         const GameDirs now = look();
-        for (const std::string& id : fresh_backups()) applications_[id] = {before_, now, is_killed, copies};
+        // A launch applies the first pack, whichever the move is about.
+        for (const std::string& pack : packs_) {
+            const std::string moved = std::exchange(pack_, pack);
+            for (const std::string& id : fresh_backups())
+                applications_[id] = {before_, now, is_killed, copies};
+            pack_ = moved;
+        }
         for (const auto& [dir, files] : now) expect_whole_worlds(files, dir);
         if (move != &DaysWithData::play) expect_own_builds(builds, move == &DaysWithData::undo);
         expect_whole_copies();
@@ -680,10 +686,16 @@ private:
             }
         }
     }
-    /// In the pack with its backups, and in its snapshots.
+    /// In both packs with their backups, and in their snapshots.
     Files all_copies() const {
-        Files copies = contents_below(pack_dir());
-        copies.merge(contents_below(snapshots()));
+        const fs::path data = folder_ / "data/torvane-launcher";
+        Files copies;
+        for (const std::string& pack : packs_) {
+            for (const char* folder : {"prepared-packs", "sync-backups"}) {
+                for (const auto& [path, content] : contents_below(data / folder / pack))
+                    copies[folder + ("/" + pack) + "/" + path] = content;
+            }
+        }
         return copies;
     }
     static Files contents_below(const fs::path& folder) {

@@ -71,8 +71,12 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
                                           .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             continue;
         const bool is_second = comes_first(replaced.by, name);
-        const bool holds =
-            is_second || (replaced.onlyFor == for_everybody ? yields : replaced.onlyFor == tag);
+        // Else the maker and a pack, who have two files of one name, would replace each other's at each
+        // launch.
+        const bool yields_to_owner = (bringer.kind == Kind::mandatory || bringer.kind == Kind::recommended) &&
+                                     belongs_to_another(bringer, replaced.by);
+        const bool holds = is_second || (replaced.onlyFor == for_everybody ? yields || yields_to_owner
+                                                                           : replaced.onlyFor == tag);
         // What is mandatory comes again when the player has switched the other off.
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)

@@ -318,6 +318,15 @@ TEST_F(GameFilesTest, WhatStandsForAModOfThePlayersStaysWhenItIsDropped) {
     EXPECT_EQ(drop({Kind::modpack}, "b-3"), Names());
 }
 
+TEST_F(GameFilesTest, TheMakerAndAPackWithTwoFilesOfOneNameDoNotReplaceEachOthers) {
+    record(Owner::Kind::mandatory, "a.jar");
+    put("mods/a.jar", "a-1");
+    EXPECT_EQ(bring({Kind::pack_at_launch, "first"}, "mods/a.jar", "a-2"), Fate::comes);
+    record(Owner::Kind::pack, "a.jar");
+    EXPECT_EQ(bring({Kind::mandatory}, "mods/a.jar", "a-1"), Fate::place_taken);
+    EXPECT_EQ(bring({Kind::mandatory}, "mods/a.jar", "a-3"), Fate::comes) << "his next version";
+}
+
 TEST_F(GameFilesTest, WhatIsSwitchedOffDisplacesNothingThatRuns) {
     for (const Kind kind : {Kind::modpack, Kind::pack, Kind::pack_at_launch}) {
         put("mods/a-1.jar.disabled", "a-1");

@@ -42,7 +42,7 @@ void MakerMods::find_origins(std::stop_token stop) {
 /// Switched on or off.
 bool MakerMods::is_there(const std::string& name) const {
     return path_exists(folder_ / name, Links::not_followed) ||
-           path_exists(disabled_variant_path(folder_ / name), Links::not_followed);
+           path_exists(game_.game_dir / ownership::switched_off("mods/" + name), Links::not_followed);
 }
 
 std::vector<TorvaneModpackMod> MakerMods::newcomers() const {

@@ -69,7 +69,7 @@ bool may_lack_content(const ownership::GameFiles& game, const ModPlan& plan,
     return std::ranges::any_of(content_paths(plan.mods, detail.files), [&](const std::string& path) {
         return unknown.contains(path) ||
                (!path_exists(game.game_dir / path, Links::not_followed) &&
-                !path_exists(disabled_variant_path(game.game_dir / path), Links::not_followed));
+                !path_exists(game.game_dir / ownership::switched_off(path), Links::not_followed));
     });
 }
 

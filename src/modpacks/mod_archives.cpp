@@ -61,7 +61,7 @@ bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePac
     const auto is_in_place = [&](const std::string& path, const std::optional<std::string>& digest) {
         const fs::path file = game.game_dir / path;
         if (!ownership::is_content(path)) return soundness_of(file) == Soundness::whole;
-        return path_exists(disabled_variant_path(file), Links::not_followed) ||
+        return path_exists(game.game_dir / ownership::switched_off(path), Links::not_followed) ||
                soundness_of(file) == Soundness::whole ||
                game.fate_of(the_modpack, {path, ownership::published_digest(digest.value_or("")), {}}, {}) ==
                    ownership::Fate::place_taken;

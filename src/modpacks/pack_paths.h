@@ -16,8 +16,6 @@ namespace modpacks {
 /// nothing unless it is a plain one.
 std::optional<std::string> modpack_file_name(std::string_view name);
 
-/// What the file is called while it is switched off.
-std::filesystem::path disabled_variant_path(std::filesystem::path file);
 /// Whether it lies below "saves/<name>/". A world may have been played in, whoever brought it.
 bool lies_in_world(std::string_view plain_path);
 

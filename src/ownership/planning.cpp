@@ -175,13 +175,18 @@ private:
             other.is_on() && (other.is_nobodys || other.was_laid_there) && notes_.replaced_by(name).empty()
                 ? game()
                 : "";
-        notes_.pass_on(name, successor, is_players, game());
+        pass_on(name, successor, is_players);
         if (!is_next_version(by, other)) {
             const Digests digests = digests_of(other.path);
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
                          is_players, players_game});
         }
         leaving_.insert(other.path);
+    }
+
+    void pass_on(const std::string& from, const std::string& to, bool is_players) {
+        const bool was_the_players = !notes_.players_game_of(from).empty();
+        notes_.pass_on(from, to, is_players, was_the_players ? game() : "");
     }
 
     /// Of a modpack's own file. Nobody else would bring the old one again.
@@ -251,7 +256,7 @@ private:
     }
 
     void give_back(const std::string& name, const std::string& successor) {
-        notes_.pass_on(successor, name, false, game());
+        pass_on(successor, name, false);
         // Whoever names the successor finds its place taken, as before.
         if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
         for (const std::string& path : leaving_) {

@@ -59,10 +59,6 @@ fs::path beside(const fs::path& target, const char* ending) {
     return target.parent_path() / (sha256_hex(target.filename().native()) + ending);
 }
 
-void move_file(const fs::path& from, const fs::path& to) {
-    if (rename(from.c_str(), to.c_str()) != 0) throw SystemError(errno);
-}
-
 } // namespace
 
 fs::path new_beside(const fs::path& target) { return beside(target, ".torvane-tmp"); }
@@ -71,6 +67,10 @@ fs::path old_beside(const fs::path& target) { return beside(target, ".torvane-ol
 void remove_left_beside(const fs::path& target) {
     unlink(new_beside(target).c_str());
     unlink(old_beside(target).c_str());
+}
+
+void move_file(const fs::path& from, const fs::path& to) {
+    if (rename(from.c_str(), to.c_str()) != 0) throw SystemError(errno);
 }
 
 std::optional<KnownFile> look_at(const fs::path& path) {

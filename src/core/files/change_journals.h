@@ -80,5 +80,8 @@ std::filesystem::path new_beside(const std::filesystem::path& target);
 std::filesystem::path old_beside(const std::filesystem::path& target);
 void remove_left_beside(const std::filesystem::path& target);
 
+/// On one disk, in one step. Throws SystemError.
+void move_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
 /// Nothing where no file is.
 std::optional<KnownFile> look_at(const std::filesystem::path& path);

@@ -34,10 +34,6 @@ void as_step(std::size_t index, Step step, Body body) {
     }
 }
 
-void move_file(const fs::path& from, const fs::path& to) {
-    if (rename(from.c_str(), to.c_str()) != 0) throw SystemError(errno);
-}
-
 /// It is waited for once all files are written.
 void let_disk_begin(const Descriptor& file) { sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE); }
 

@@ -14,10 +14,15 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
 #include <csignal>
+#include <deque>
+#include <future>
 #include <iostream>
 #include <limits>
 #include <mutex>
+#include <set>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -26,6 +31,57 @@ namespace {
 /// Most functions here return their error's number.
 void require(int error) {
     if (error != 0) throw SystemError(error);
+}
+
+/// To Linux, a program's parent is the thread that has started it, and a sandbox may end with its parent. So
+/// the threads that start programs never end. There are as many as were ever needed at once: a disk that
+/// doesn't answer may keep one.
+class StartingThreads {
+public:
+    /// Runs it on one of them, and gives what it gives.
+    int run(std::function<int()> start) {
+        std::packaged_task<int()> task(std::move(start));
+        std::future<int> result = task.get_future();
+        {
+            std::lock_guard lock(mutex_);
+            if (waiting_.size() >= idle_) add_thread();
+            waiting_.push_back(std::move(task));
+        }
+        changed_.notify_one();
+        return result.get();
+    }
+
+private:
+    void add_thread() {
+        try {
+            std::thread([this] { work(); }).detach();
+        } catch (const std::system_error& error) {
+            throw SystemError(error.code().value());
+        }
+    }
+    [[noreturn]] void work() {
+        std::unique_lock lock(mutex_);
+        for (;;) {
+            ++idle_;
+            changed_.wait(lock, [this] { return !waiting_.empty(); });
+            --idle_;
+            std::packaged_task<int()> task = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            task();
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex_; // guards what follows
+    std::condition_variable changed_;
+    std::deque<std::packaged_task<int()>> waiting_;
+    std::size_t idle_ = 0;
+};
+
+StartingThreads& starting_threads() {
+    static StartingThreads& threads = *new StartingThreads; // they use it to the very end
+    return threads;
 }
 
 /// What is to happen in the new process before the program starts.
@@ -83,7 +139,9 @@ public:
         require(posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
                                                            POSIX_SPAWN_SETPGROUP));
         pid_t pid = 0;
-        require(posix_spawn(&pid, program.c_str(), &actions_, &attributes_, arguments, variables));
+        require(starting_threads().run([&] {
+            return posix_spawn(&pid, program.c_str(), &actions_, &attributes_, arguments, variables);
+        }));
         return pid;
     }
 

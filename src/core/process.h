@@ -37,7 +37,8 @@ public:
         int signal = 0; // 0 for none
     };
 
-    /// Starts the program in a process group of its own. Throws SystemError when it can't be started.
+    /// Starts the program in a process group of its own. Throws SystemError when it can't be started. A
+    /// program that wants to end with its parent ends with us, not with the calling thread.
     explicit Process(const Options& options);
     Process(Process&& other) noexcept;
     /// The program goes on when it still runs.

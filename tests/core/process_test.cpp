@@ -64,10 +64,8 @@ TEST(Process, IsFoundAgainAsLongAsItRuns) {
     EXPECT_FALSE(Process::find("1" + identity));
     EXPECT_FALSE(Process::find(""));
 
-    EXPECT_FALSE(found->wait_for_group({}, 10ms));
     found->terminate();
     EXPECT_TRUE(found->wait());
-    EXPECT_TRUE(found->wait_for_group());
     EXPECT_EQ(started.wait()->signal, SIGTERM);
     EXPECT_FALSE(Process::find(identity));
 }

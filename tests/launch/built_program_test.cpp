@@ -143,3 +143,18 @@ TEST_F(BuiltLauncher, EndsTheGameAloneBehindAnyWrapper) {
     }
     EXPECT_EQ(launcher.end(), 0);
 }
+
+TEST_F(BuiltLauncher, WaitsForNobodyToReadItsErrors) {
+    OnlineProgram launcher(folder, internet, Process::Stream::pipe);
+    const json::Object player = launcher.sign_in();
+    launcher.create_profile("Insel", minecraft.version);
+    json::Value settings = launcher.run("get_settings");
+    settings["gamePreLaunchHook"] = "head -c 200000 /dev/zero; exit 3";
+    launcher.run("save_settings", {{"settings", settings}});
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(launcher.answer_to(launcher.begin("launch_game", player)).text_at("error"),
+                  "Pre-Launch-Hook fehlgeschlagen: exit code: 3");
+    }
+    launcher.process().close_input();
+    EXPECT_TRUE(launcher.process().wait({}, 10s));
+}

@@ -62,8 +62,10 @@ public:
     void ask_afresh();
 
 private:
-    /// Runs the program with "-version". Not found when it can't be run or ends with an error, as a damaged
-    /// one does.
+    /// Runs the program with "-version". Throws when it can't be run or ends with an error, as a damaged one
+    /// does.
+    JavaRuntimeInfo run_java(const std::string& program, std::string source, std::stop_token stop) const;
+    /// The same, but gives none then.
     JavaRuntimeInfo ask_java(const std::string& program, std::string source, std::stop_token stop) const;
     JavaRuntimeInfo java_home(std::stop_token stop) const;
     JavaRuntimeInfo managed_java(const std::filesystem::path& folder, std::stop_token stop) const;

@@ -136,7 +136,10 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
     for (const Case& c : std::vector<Case>{
              {{{"gamePreLaunchHook", "exit 3"}}, "Pre-Launch-Hook fehlgeschlagen: exit code: 3"},
              {{{"gameWrapperHook", "/no/such/program -x"}},
-              "Minecraft konnte nicht gestartet werden: No such file or directory (os error 2)"},
+              "Minecraft konnte nicht gestartet werden: /no/such/program: No such file or directory (os "
+              "error 2)"},
+             {{{"gameWrapperHook", "MANGOHUD=1 gamemoderun"}},
+              "Minecraft konnte nicht gestartet werden: MANGOHUD=1: No such file or directory (os error 2)"},
              {{{"version", ""}}, "Im Profil ist keine Minecraft-Version gesetzt"},
          }) {
         json::Object changes = c.changes;

@@ -195,6 +195,17 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
     EXPECT_FALSE(std::filesystem::exists(own / "jre-21"));
 }
 
+TEST_F(JavaDownloadTest, OutlivesABrokenConnection) {
+    const std::string whole = archive();
+    runtimes = package(whole);
+    int asked = 0;
+    internet.answer("files.example.net", "/jdk", [&](const PretendedRequest&) {
+        return PretendedAnswer{.body = whole, .cut_off_after = ++asked < 3 ? 100u : 0u};
+    });
+    EXPECT_EQ(java.download_java_runtime(21).version, 21u);
+    EXPECT_EQ(asked, 3);
+}
+
 TEST_F(JavaDownloadTest, ReplacesARuntimeThatDoesNotStart) {
     runtimes = package(archive());
     write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves

@@ -143,5 +143,5 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     remove_folder(runtime);
     unpacked.appear_as(name, stop);
     const std::string program = find_java_in_dir(runtime).value_or(runtime);
-    return {true, program, ask_java(program, "bundled", stop).version.value_or(major), "bundled"};
+    return {true, program, run_java(program, "bundled", stop).version.value_or(major), "bundled"};
 }

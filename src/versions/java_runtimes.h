@@ -54,7 +54,8 @@ public:
     std::vector<JavaRuntimeInfo> list_java_installations(std::stop_token stop = {}) const;
 
     /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on
-    /// the way. `cause` is the queued download that wants it.
+    /// the way. `cause` is the queued download that wants it. Throws what its program says, or the system of
+    /// it, when it can't run here; it stays in its folder, where the user may mend that.
     JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
                                           std::string_view cause = {});
 

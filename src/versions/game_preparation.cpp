@@ -80,9 +80,9 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     };
     const std::string version_id = installed_version_id(profile);
     const std::filesystem::path shared = settings_.resolve_game_dir();
-    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
+    profiles_.ensure_played_folder_is_there(profile);
     create_folders(shared);
-    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] { create_folders(game_dir); });
+    const std::filesystem::path game_dir = profiles_.make_game_dir(profile);
     ProgressInTurn progress(tell);
     Run run{profile,
             options,

@@ -85,7 +85,8 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     try {
         // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
+        refresh_torvane_modpack(context.patient(), work, std::move(*state), **question.answer->wait(stop),
+                                stop);
     } catch (const Error& error) {
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
         throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);

@@ -73,7 +73,13 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     const bool is_whole =
         !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
-    pass_over_errors([&] { detail = *question.answer->wait(stop); });
+    try {
+        detail = *question.answer->wait(stop);
+    } catch (const content::UnknownModpack&) {
+        return false; // what is missing can't be had any more, so the player plays without it
+    } catch (const Error&) {
+        // It counts only when there is something to repair.
+    }
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {
         // An older record of the profile may have been saved since the pack moved on.
         if (!detail || follows_pack(work.profile, detail->modpack)) return false;

@@ -200,6 +200,25 @@ TEST_F(MakerPackTest, ManyModsAndTheirLibrariesCostAFewQuestions) {
     }
 }
 
+TEST_F(MakerPackTest, APackThatTheSiteHasWithdrawnIsPlayedAsItIs) {
+    site.set_modpack("p", {linked_mod("a", "a.jar"), linked_mod("b", "b.jar")},
+                     {site.modpack_file("config/a.toml", "a")});
+    install();
+    fs::remove(dir / "config/a.toml");
+    const auto answer = [&](int status) {
+        internet.answer(PretendedCatalog::site, "/api/modpacks/p", PretendedAnswer{.status = status});
+    };
+    answer(503);
+    EXPECT_THAT(error_of([&] { launch(); }), testing::HasSubstr("503"));
+    answer(404);
+    EXPECT_EQ(error_of([&] { launch(); }), "");
+    fs::remove(dir / "mods/a.jar");
+    EXPECT_EQ(error_of([&] { launch(); }), "");
+    put_file(dir / "mods/b.jar", "cut off");
+    EXPECT_THAT(error_of([&] { launch(); }), testing::HasSubstr("Beschädigt oder noch nicht vollständig "
+                                                                "kopiert: b.jar"));
+}
+
 TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
     site.set_modpack(
         "p", {linked_mod("a", "a.jar"), with(linked_mod("o", "optional.jar"), {{"required", false}})});

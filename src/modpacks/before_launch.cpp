@@ -52,7 +52,9 @@ void replace_broken_mods(const Context& context, const Profiles::AtWork& work,
 
 bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& detail) {
     const auto required = [](const std::vector<content::TorvaneModpackFile>& files) {
-        return std::count_if(files.begin(), files.end(), [](const auto& file) { return file.required; });
+        return std::ranges::count_if(files, [](const content::TorvaneModpackFile& file) {
+            return file.required && !names_a_record(file);
+        });
     };
     return pack_has_changed(state, detail) || required(state.files) < required(detail.files);
 }

@@ -219,6 +219,16 @@ TEST_F(MakerPackTest, APackThatTheSiteHasWithdrawnIsPlayedAsItIs) {
                                                                 "kopiert: b.jar"));
 }
 
+TEST_F(MakerPackTest, AFileThatIsCalledLikeARecordOfOursIsNoReasonForARepair) {
+    for (const char* name : {"torvane_pack.json", "config/.torvane/a"}) {
+        site.set_modpack("p", {}, {site.modpack_file(name, "x"), site.modpack_file("a.txt", "a")});
+        install();
+        EXPECT_FALSE(launch().has_changed) << name;
+    }
+    fs::remove(dir / "a.txt");
+    EXPECT_TRUE(launch().has_changed);
+}
+
 TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {
     site.set_modpack(
         "p", {linked_mod("a", "a.jar"), with(linked_mod("o", "optional.jar"), {{"required", false}})});

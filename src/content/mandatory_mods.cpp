@@ -86,7 +86,6 @@ public:
         RequiredFilesNotes notes = required.notes;
         std::erase_if(notes.laidThere, [&](const std::string& name) { return !required.has(name); });
         std::erase_if(notes.offered, [&](const std::string& name) { return required.has(name); });
-        if (names.empty() && notes.offered.empty()) notes = {};
         add(change, notes_, notes);
         add(change, owners_, required.owners);
         add(change, names_, names);
@@ -400,6 +399,12 @@ private:
     Run run_;
     std::uint32_t written_ = 0;
 };
+
+bool MandatoryMods::has_had_answer(const Profile& profile) const {
+    const InstalledContent installed(base_, profile.id, profiles_.resolve_profile_game_dir(profile));
+    const RequiredFilesNotes notes = RequiredRecord(base_, installed).load().notes;
+    return GameFilter{notes.version, notes.loader} == GameFilter::of(profile);
+}
 
 std::uint32_t MandatoryMods::apply(const std::string& profile_id, const MandatoryList& list,
                                    std::stop_token stop) {

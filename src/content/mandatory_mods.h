@@ -43,6 +43,8 @@ public:
     /// Only asks the web, and doesn't wait. Whoever asks the same meanwhile shares the answer, so that a
     /// silent service costs its time limit once for all.
     Answer ask(const GameFilter& game);
+    /// Whether the profile was once brought in line with a list for its game, if only an empty one.
+    bool has_had_answer(const Profile& profile) const;
     /// Brings the profile in line with the answer, in its turn. Gives the number of files that were written.
     std::uint32_t apply(const std::string& profile_id, const MandatoryList& list, std::stop_token stop);
     /// Both. A profile without a loader has none.

@@ -15,7 +15,9 @@ std::optional<ContentBeforeLaunch::Questions> ContentBeforeLaunch::ask(const Pro
     return questions;
 }
 
-void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop_token stop) {
+void ContentBeforeLaunch::bring_up_to_date(const Questions& questions,
+                                           std::chrono::steady_clock::time_point end_of_patience,
+                                           std::stop_token stop) {
     const Profile& profile = questions.profile;
     const std::filesystem::path mods = modpacks_.profiles.resolve_profile_game_dir(profile) / "mods";
     const auto names_of_mods = [&] {
@@ -24,7 +26,11 @@ void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop
         return names;
     };
     const auto sync_mandatory_mods = [&] {
-        content_.mandatory_mods.apply(profile.id, *questions.mandatory_mods->wait(stop), stop);
+        const content::MandatoryMods::Answer& answer = questions.mandatory_mods;
+        const std::optional<content::MandatoryList> list = content_.mandatory_mods.has_had_answer(profile)
+                                                               ? answer->wait_until(stop, end_of_patience)
+                                                               : answer->wait(stop);
+        if (list) content_.mandatory_mods.apply(profile.id, *list, stop);
     };
 
     emit_download_init(base_.events, "Pflicht-Mods werden synchronisiert…", 1);
@@ -40,7 +46,7 @@ void ContentBeforeLaunch::bring_up_to_date(const Questions& questions, std::stop
     };
     apply_packs();
     const auto [repaired, has_changed] =
-        modpacks::check_before_launch(modpacks_, profile.id, questions.modpack, stop);
+        modpacks::check_before_launch(modpacks_, profile.id, questions.modpack, stop, end_of_patience);
     // The modpack may have taken a mod away that stood for one of theirs, or moved to another game version.
     if (has_changed) apply_packs();
     pass_over_errors([&] {

@@ -1,6 +1,7 @@
 // What a profile with a mod loader has brought up to date before its game starts. All that needs only the web
 // is asked at the launch's beginning, side by side, so that a service that is down or silent costs its time
-// limit once; the steps then act on the answers, one after another.
+// limit once; the steps then act on the answers, one after another. What the game can do without isn't
+// awaited for that long.
 #pragma once
 
 #include "content/room.h"
@@ -24,8 +25,10 @@ public:
     /// Doesn't wait: each question is a task (run_apart). Nothing for a profile without a loader.
     std::optional<Questions> ask(const Profile& profile);
 
-    /// Each step takes its own turn. What is thrown ends the launch.
-    void bring_up_to_date(const Questions& questions, std::stop_token stop);
+    /// Each step takes its own turn. What is thrown ends the launch. After the end of patience, nothing is
+    /// awaited that the game can do without.
+    void bring_up_to_date(const Questions& questions, std::chrono::steady_clock::time_point end_of_patience,
+                          std::stop_token stop);
 
 private:
     Foundation& base_;

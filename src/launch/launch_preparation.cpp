@@ -9,6 +9,13 @@
 
 using namespace std::chrono_literals;
 
+namespace {
+
+/// With all services together, from the launch's beginning, as far as the game can do without their answers.
+constexpr std::chrono::seconds patience_with_services(5);
+
+} // namespace
+
 LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
                                      MicrosoftSessions& sessions, MinecraftIdentity& identity,
                                      SocialConnection& social, SocialSession& social_session,
@@ -21,18 +28,18 @@ LaunchPreparation::LaunchPreparation(Profiles& profiles, RunningGames& running, 
       events_(events) {}
 
 LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token stop) {
+    const auto end_of_patience = std::chrono::steady_clock::now() + patience_with_services;
     emit_download_init(events_, "Microsoft-Sitzung wird geprüft…", 0);
     // Whoever asks the social backend for something renews a session that is about to run out.
     // The player doesn't wait until a pause of the backend is over.
     const auto social_profile = run_apart(tasks_, [this](std::stop_token quitting) {
         return social_.fetch_my_social_profile(quitting, http::Admission::awaited_unless_paused);
     });
-    const auto social_profile_due = std::chrono::steady_clock::now() + 15s;
     const Account chosen = select_launch_account(wish);
     const cosmetics::Equipment::Refresh worn = ask_what_is_worn(chosen);
     std::optional<ContentBeforeLaunch::Questions> questions;
     pass_over_errors([&] { questions = content_.ask(wished_profile(wish)); });
-    const Account account = sessions_.silently_renew_microsoft_session(chosen, false, stop);
+    const Account account = renew_session(chosen, end_of_patience, stop);
     std::shared_ptr<void> starting;
     try {
         identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
@@ -41,11 +48,8 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         emit_launch_failed_status(events_, error.what());
         throw;
     }
-    if (questions) content_.bring_up_to_date(*questions, stop);
-    pass_over_errors([&] {
-        social_profile->wait(stop, std::chrono::ceil<std::chrono::milliseconds>(
-                                       social_profile_due - std::chrono::steady_clock::now()));
-    });
+    if (questions) content_.bring_up_to_date(*questions, end_of_patience, stop);
+    pass_over_errors([&] { social_profile->wait_until(stop, end_of_patience); });
     export_social_session(wish, worn(stop), stop);
 
     emit_download_init(events_, "Launcher wird gestartet…", 14);
@@ -56,6 +60,19 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
         emit_launch_failed_status(events_, error.what());
         throw;
     }
+}
+
+/// A token that isn't due for its renewal is good for hours: the game may start with it, and the renewal goes
+/// on by itself.
+Account LaunchPreparation::renew_session(const Account& account,
+                                         std::chrono::steady_clock::time_point end_of_patience,
+                                         std::stop_token stop) {
+    if (sessions_.is_renewal_due(account))
+        return sessions_.silently_renew_microsoft_session(account, false, stop);
+    const auto renewal = run_apart(tasks_, [this, account](std::stop_token quitting) {
+        return sessions_.silently_renew_microsoft_session(account, false, quitting);
+    });
+    return renewal->wait_until(stop, end_of_patience).value_or(account);
 }
 
 /// Marks the profile as starting for as long as the result is held; a second launch is refused here, before

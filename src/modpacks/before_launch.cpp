@@ -61,7 +61,8 @@ bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& deta
 
 /// Whether there was anything to repair.
 bool repair_pack(const Context& context, const Profiles::AtWork& work, const ModArchives& mods,
-                 PackQuestion question, std::stop_token stop) {
+                 PackQuestion question, std::stop_token stop,
+                 std::optional<std::chrono::steady_clock::time_point> end_of_patience) {
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
     if (!state) return false;
     emit_download_init(context.base.events, "Modpack wird geprüft…", 2);
@@ -76,7 +77,9 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     try {
-        detail = *question.answer->wait(stop);
+        detail = is_whole && end_of_patience
+                     ? question.answer->wait_until(stop, *end_of_patience).value_or(nullptr)
+                     : *question.answer->wait(stop);
     } catch (const content::UnknownModpack&) {
         return false; // what is missing can't be had any more, so the player plays without it
     } catch (const Error&) {
@@ -110,13 +113,14 @@ PackQuestion ask_about_pack(const Context& context, const Profile& profile) {
 }
 
 CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
-                                   PackQuestion question, std::stop_token stop) {
+                                   PackQuestion question, std::stop_token stop,
+                                   std::optional<std::chrono::steady_clock::time_point> end_of_patience) {
     const Profiles::AtWork work = context.profiles.take_turn(profile_id, stop);
     ModArchives mods = find_broken_mod_archives(work.game_dir, stop);
     // These two pass over hidden files, such as a Mac's "._mod.jar", and the player may not even see them.
     if (work.profile.loader == ModLoader::fabric || work.profile.loader == ModLoader::quilt)
         std::erase_if(mods.broken, [](const std::string& name) { return name.starts_with('.'); });
-    const bool is_repaired = repair_pack(context, work, mods, std::move(question), stop);
+    const bool is_repaired = repair_pack(context, work, mods, std::move(question), stop, end_of_patience);
     replace_broken_mods(context, work, mods.broken, stop);
     return {is_repaired ? context.profiles.find_profile(profile_id) : work.profile, is_repaired};
 }

@@ -1,4 +1,5 @@
 // The mods that the maker demands of every modded profile.
+#include "app/rooms.h"
 #include "content/content_fixture.h"
 #include "core/archive/archive.h"
 
@@ -133,6 +134,22 @@ TEST_F(MandatoryModsTest, AnUnreadableListChangesNothingAndAnEmptyOneLeavesTheFi
     EXPECT_EQ(sync({file("core.jar"), file("mine.jar")}), "1");
     EXPECT_EQ(sync({file("next.jar")}), "1");
     EXPECT_EQ(mods(), (Names{"mine.jar", "next.jar"}));
+}
+
+// A launch waits for one that it has never had.
+TEST_F(MandatoryModsTest, AnEmptyListIsAnAnswerForItsGameAndAFailureIsNone) {
+    const auto has_had_answer = [&] {
+        Rooms& rooms = launcher().rooms();
+        return rooms.content.mandatory_mods.has_had_answer(rooms.profiles.store.find_profile(id));
+    };
+    internet.answer(PretendedCatalog::content, "/api/mandatory-mods", PretendedAnswer{.body = "no list"});
+    ask("inject_mandatory_mods");
+    EXPECT_FALSE(has_had_answer());
+    EXPECT_EQ(sync({}), "0");
+    EXPECT_TRUE(has_had_answer());
+    launcher().rooms().profiles.store.change(
+        [&](ProfileStore& store) { store.find(id)->version = "1.20.1"; });
+    EXPECT_FALSE(has_had_answer());
 }
 
 TEST_F(MandatoryModsTest, AnOfferedModIsUpdatedAndGoesWithItsGame) {

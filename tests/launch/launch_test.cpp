@@ -334,6 +334,25 @@ TEST_F(LaunchTest, PlaysWhileTheServiceThatRenewsSessionsIsDown) {
     EXPECT_FALSE(internet.requests("api.minecraftservices.com", "/authentication/*").empty());
 }
 
+TEST_F(LaunchTest, WaitsForASilentRenewalOnlyWhenItIsDue) {
+    PretendedMicrosoft microsoft(internet);
+    sign_in("anna");
+    Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
+        saved.microsoftAccounts.front().refreshToken = microsoft.refresh_token_of("anna");
+    });
+    const PretendedAnswer silent{.status = 503, .delay_milliseconds = 8000};
+    internet.answer("api.minecraftservices.com", "/authentication/login_with_xbox", silent);
+    create_profile("p");
+    for (const auto age : {std::chrono::hours(1), std::chrono::hours(21)}) {
+        clock().advance(age);
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(call("launch_game", player("anna")).text_at("profileName"), "p");
+        EXPECT_EQ(std::chrono::steady_clock::now() - begin > std::chrono::seconds(8), age.count() == 21);
+        call("kill_game");
+        quit(); // with the renewal
+    }
+}
+
 TEST_F(LaunchTest, NobodyPlaysWhoHasSignedOutMeanwhile) {
     const std::string id =
         create_profile("p", {{"useCustomHooks", true},

@@ -1,7 +1,11 @@
 // A launch that needs every room's service, none of which answers.
 #include "together/busy_profile.h"
 
+#include "core/tasks/tasks.h"
+
 #include <gmock/gmock.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -59,6 +63,35 @@ TEST_F(SilentServices, WithoutTheMakersServicesTheGameStartsWithAllItsMods) {
     EXPECT_EQ(failure_of(begin_launch()), "");
     EXPECT_EQ(mods(), (Names{"alpha.jar", "core.jar", "new.jar", "own.jar"}));
     for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(times_asked(i), 1u) << questions[i].second;
+}
+
+TEST_F(SilentServices, OnlyWhatTheGameNeedsIsAwaited) {
+    const Value list = Object{{"mods", Array{catalog.mandatory_file("core.jar", jar_of("core.jar"))}}};
+    const auto silence_the_maker = [&] {
+        hold_up(catalog.content, "/api/mandatory-mods", {.body = json::write_compact_json(list)});
+        hold_up(catalog.content, "/api/cosmetics/*", {.body = "{}"});
+        hold_up(catalog.site, "/api/modpacks/p", {.body = json::write_compact_json(catalog.detail_of("p"))});
+        hold_up(backend.host(), "/api/*", {.status = 503});
+    };
+    silence_the_maker();
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(failure_of(begin_launch()), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 12s) << "the first to give up would take 45 seconds";
+    launcher->run("kill_game");
+    release();
+
+    // Nobody has said yet which mods this profile must have, and its pack lacks one.
+    for (const auto& record : std::filesystem::directory_iterator(dir.parent_path())) {
+        if (record.path().filename().native().starts_with("torvane_required"))
+            std::filesystem::remove(record);
+    }
+    for (const char* mod : {"core.jar", "new.jar"}) std::filesystem::remove(dir / "mods" / mod);
+    silence_the_maker();
+    launch = begin_launch();
+    sleep_for(6s, {});
+    release();
+    EXPECT_EQ(failure_of(launch), "");
+    EXPECT_EQ(mods(), (Names{"alpha.jar", "core.jar", "new.jar", "own.jar"}));
 }
 
 TEST_F(SilentServices, QuittingWaitsForNone) {

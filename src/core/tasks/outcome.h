@@ -35,6 +35,12 @@ public:
         return std::nullopt;
     }
 
+    /// The same with one end for several waits. What is there by then is given, however late one comes.
+    std::optional<T> wait_until(std::stop_token stop, std::chrono::steady_clock::time_point end) const {
+        return wait(std::move(stop),
+                    std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
+    }
+
 private:
     using State = std::variant<std::monostate, T, std::exception_ptr>;
 

@@ -3,6 +3,7 @@
 #include "core/http/public_address.h"
 #include "core/http/request_guard.h"
 #include "core/http/transfer.h"
+#include "core/launcher_version.h"
 #include "core/tasks/asked_together.h"
 #include "core/text/text.h"
 
@@ -78,7 +79,9 @@ Message message_for(const Client& client, const Request& request, Load load) {
         if (!given) message.headers.emplace_back(name, value);
     };
     for (const auto& [name, value] : client.headers) add_unless_given(name, value);
-    if (!client.user_agent.empty()) add_unless_given("User-Agent", client.user_agent);
+    add_unless_given("User-Agent", client.user_agent.empty()
+                                       ? "TorvaneLauncher/" + std::string(launcher_version)
+                                       : client.user_agent);
     for (const auto& [name, value] : message.headers) check_header(name, value);
     if (client.secret) check_header(client.secret->name, client.secret->value);
     settle_secret(message, client);

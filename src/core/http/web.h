@@ -49,7 +49,7 @@ struct HostSecret {
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};
-    std::string user_agent = {};
+    std::string user_agent = {}; // the launcher's name and version when empty: some services refuse without
     bool follows_redirects = true;
     Headers headers = {}; // sent with every request
     std::optional<HostSecret> secret = {};

@@ -2,6 +2,7 @@
 #include "core/files/files.h"
 #include "core/http/transfer.h"
 #include "core/http/unanswered.h"
+#include "core/launcher_version.h"
 #include "core/loopback.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
@@ -66,6 +67,23 @@ TEST_F(WebTest, SendsWhatItIsGivenAndReadsTheAnswer) {
     EXPECT_EQ(came.header("x-api-key"), "key");
     EXPECT_EQ(came.headers.count("x-empty"), 1u);
     EXPECT_EQ(came.headers.count("expect"), 0u);
+}
+
+TEST_F(WebTest, SaysWhoAsksUnlessTheCallerDoes) {
+    internet.answer("api.example.net", "/", PretendedAnswer{});
+    const std::string own = "TorvaneLauncher/" + std::string(launcher_version);
+    const std::tuple<http::Headers, http::Client, std::string> cases[] = {
+        {{}, {}, own},
+        {{}, {.user_agent = "client/1"}, "client/1"},
+        {{}, {.headers = {{"user-agent", "client/2"}}}, "client/2"},
+        {{{"user-agent", "request/1"}}, {.user_agent = "client/1"}, "request/1"},
+    };
+    for (const auto& [headers, client, expected] : cases) {
+        send({.url = "https://api.example.net", .headers = headers}, client);
+        const PretendedRequest came = internet.requests().back();
+        EXPECT_EQ(came.header("user-agent"), expected);
+        EXPECT_EQ(came.headers.count("user-agent"), 1u);
+    }
 }
 
 TEST_F(WebTest, SendsEveryMethodAsItIs) {

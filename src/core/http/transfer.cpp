@@ -173,7 +173,12 @@ bool Transfer::hears_news_within(std::chrono::milliseconds idle_limit) {
 
 void Transfer::end(CURLcode result) {
     result_ = result;
-    if (result != CURLE_OK) return close_connection(); // libcurl keeps those of HTTP/2
+    if (result != CURLE_OK) {
+        curl_off_t time_until_sending = 0; // stays 0 when there was nobody to send it to
+        curl_easy_getinfo(connection_->handle.get(), CURLINFO_PRETRANSFER_TIME_T, &time_until_sending);
+        reached_nobody_ = time_until_sending == 0;
+        return close_connection(); // libcurl keeps those of HTTP/2
+    }
     wake_on_stop_.reset();
     curl_multi_remove_handle(connection_->driver.get(), connection_->handle.get());
     connections_.give_back(std::move(connection_));
@@ -195,8 +200,12 @@ void Transfer::fail() const {
     if (refusal_ != nullptr) throw Failure(refusal_);
     std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
     if (sent_) throw Unanswered(reason);
-    if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
-    throw Failure(reason);
+    const auto telling_reach = [this](auto failure) {
+        failure.reached_nobody = reached_nobody_;
+        return failure;
+    };
+    if (result_ == CURLE_OPERATION_TIMEDOUT) throw telling_reach(TimedOut(reason));
+    throw telling_reach(Failure(reason));
 }
 
 std::size_t Transfer::hear_header(char* line, std::size_t, std::size_t size, void* transfer) {

@@ -164,8 +164,8 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
                                 : Response(std::make_unique<Transfer>(*connections_, message, stop));
         guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
-    } catch (const Failure&) {
-        guard_->record_outcome(keys, 0, {});
+    } catch (const Failure& failure) {
+        guard_->record_outcome(keys, failure.reached_nobody ? nobody_reached : no_answer, {});
         throw;
     }
 }

@@ -102,6 +102,8 @@ enum class Admission {
 class Failure : public Error {
 public:
     using Error::Error;
+    /// There was no address, no connection or no trust, so that it says nothing about the service.
+    bool reached_nobody = false;
 };
 
 /// The time limit was over, or nothing came any more.

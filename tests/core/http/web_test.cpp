@@ -236,6 +236,34 @@ TEST_F(WebTest, AwaitsTheEndOfAShortPause) {
               200);
 }
 
+TEST_F(WebTest, ASignInHostPausesLongerEachTimeOnlyWhenItWasReached) {
+    internet.answer("login.live.com", "/", PretendedAnswer{.delay_milliseconds = 20000});
+    const Environment online = internet.environment();
+    Environment in_hotel = online, silent_network = online, no_network = online;
+    in_hotel.variables["SSL_CERT_FILE"] = "/dev/null"; // whoever answers there is a stranger
+    const Descriptor never_accepts = listen_on_loopback(0);
+    silent_network.variables["HTTPS_PROXY"] = "http://127.0.0.1:" + std::to_string(port_of(never_accepts));
+    no_network.variables["HTTPS_PROXY"] = "http://nowhere.invalid:80";
+
+    clock.stop();
+    const std::tuple<const char*, Environment, std::vector<std::uint64_t>> cases[] = {
+        {"reached", online, {30, 60, 120}},
+        {"hotel", in_hotel, {30, 30, 30}},
+        {"silent", silent_network, {30, 30, 30}},
+        {"none", no_network, {30, 30, 30}},
+    };
+    for (const auto& [name, environment, pauses] : cases) {
+        http::Web asking(environment, clock, log, folder / name);
+        for (const std::uint64_t pause : pauses) {
+            EXPECT_THROW(asking.send_guarded_request({.time_limit = 300ms},
+                                                     {.method = "POST", .url = "https://login.live.com/"}),
+                         http::Failure);
+            EXPECT_EQ(asking.longest_auth_host_pause(), pause) << name;
+            clock.advance(std::chrono::seconds(pause));
+        }
+    }
+}
+
 TEST_F(WebTest, SendsAPurchaseOnceEvenWhenTheConnectionBreaks) {
     internet.answer("shop.example.net", "/", PretendedAnswer{});
     internet.answer("shop.example.net", "/buy", [&](const PretendedRequest&) {

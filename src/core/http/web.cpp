@@ -162,7 +162,8 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
         Response response = client.follows_redirects
                                 ? send_and_follow(*connections_, client, std::move(message), stop)
                                 : Response(std::make_unique<Transfer>(*connections_, message, stop));
-        guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
+        if (response.status() != 403 || !request.may_be_forbidden)
+            guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
     } catch (const Failure& failure) {
         guard_->record_outcome(keys, failure.reached_nobody ? nobody_reached : no_answer, {});

@@ -70,6 +70,8 @@ struct Request {
     /// For a request or an answer that carries a file, in the place of a time limit: it may take long, and
     /// gives up when nothing has moved in either direction for this time.
     std::optional<std::chrono::milliseconds> idle_limit = {};
+    /// For who can mend the request and send it again: an answer of 403 pauses nobody.
+    bool may_be_forbidden = false;
 
     /// A POST of a form.
     static Request form(std::string url, const Form& form) {
@@ -162,6 +164,8 @@ public:
     void fail_unless_ok(Wording wording = Wording::brief) const;
     /// The first header of this name, whatever its letters' case.
     std::optional<std::string> header(std::string_view name) const;
+    /// When the service has answered, by its own clock.
+    std::optional<std::chrono::system_clock::time_point> date() const;
     /// Where the answer came from in the end.
     std::string url() const;
 

@@ -23,6 +23,8 @@ std::string failed_step_text(std::string_view step, int status, const json::Valu
                "automatischer "
                "Versuch.";
     }
+    if (const std::optional<std::string> refusal = xbox_refusal(answer)) return *refusal;
+    if (step == "Profile" && status == 404) return no_minecraft_profile;
     auto text = [&](std::string_view key) {
         const json::Value* value = answer.find(key);
         return value ? value->get<std::string>() : nullptr;

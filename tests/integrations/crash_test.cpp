@@ -75,6 +75,13 @@ TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
         {"already present\n3 Mods", "modConflict open_mods"},
         {"already present", "unknown repair_profile"},
         {"ModLoadingException: ClassNotFoundException", "missingDependency open_mods repair_profile"},
+        {"[main/ERROR]: Incompatible mods found!\nMod 'Sodium' (sodium) 0.5.8 requires any version of "
+         "fabric-api, which is missing!",
+         "missingDependency open_mods repair_profile"},
+        {"Incompatible mod set found!", "missingDependency open_mods repair_profile"},
+        {"java.lang.NoSuchMethodError: "
+         "sun.security.util.ManifestEntryVerifier.<init>(Ljava/util/jar/Manifest;)V",
+         "loaderError reinstall_loader repair_profile"},
         {"mods\nLoading error", "loaderError reinstall_loader repair_profile"},
         {"Loading error", "unknown repair_profile"},
         {"\xff\xfe Größe: SEGMENTATION FAULT", "nativeCrash repair_profile open_external_gpu_drivers"},

@@ -3,6 +3,10 @@
 #include "core/http/unanswered.h"
 #include "core/text/text.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <cstring>
 
 namespace http {
@@ -19,6 +23,13 @@ bool is_compressed_twice(std::string_view head) {
             times += !is_one_of(to_lower_ascii(trim(encoding)), "", "identity", "chunked");
     }
     return times > 1;
+}
+
+/// Else the system takes megabytes at once, and nothing seems to move while a slow line carries them.
+int keep_little_unsent(void*, curl_socket_t socket, curlsocktype) {
+    const int most_unsent = 128 << 10;
+    setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+    return CURL_SOCKOPT_OK;
 }
 
 } // namespace
@@ -79,6 +90,7 @@ void Transfer::prepare(const Message& message) {
     set(CURLOPT_WRITEFUNCTION, &hear_body);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_SOCKOPTFUNCTION, &keep_little_unsent);
     set(CURLOPT_QUICK_EXIT, 1L); // who gives up doesn't wait for a slow look-up of a name
     // On a fast line libcurl reads a hundred of these before it returns, and all of them wait in received_.
     set(CURLOPT_BUFFERSIZE, 16384L);

@@ -422,6 +422,25 @@ TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {
     EXPECT_THROW(send({.url = "https://a.example.net/", .idle_limit = 100ms}), http::TimedOut);
 }
 
+TEST_F(WebTest, AnUploadMovesAsLongAsASlowLineTakesIt) {
+    const Descriptor listener = listen_on_loopback(0);
+    const int little = 64 << 10;
+    setsockopt(listener.number(), SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+    const std::jthread slow_server([&](std::stop_token stop) {
+        wait_readable(listener.number(), stop);
+        const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+        char piece[32 << 10] = {};
+        for (ssize_t count = 1; count > 0 && piece[count - 1] != '!'; sleep_for(25ms, stop))
+            count = recv(client.number(), piece, sizeof piece, 0);
+        ::send(client.number(), "HTTP/1.1 204 No Content\r\n\r\n", 27, MSG_NOSIGNAL);
+    });
+    const http::Request upload{.method = "POST",
+                               .url = "http://127.0.0.1:" + std::to_string(port_of(listener)),
+                               .body = std::string((4 << 20) - 1, 'x') + "!",
+                               .idle_limit = 1s};
+    EXPECT_EQ(failure_of(upload), "");
+}
+
 TEST_F(WebTest, ReadsALargeAnswerOnlyAsFastAsItsCaller) {
     std::string body(32 << 20, 'x');
     for (std::size_t i = 0; i < body.size(); i += 1000) body[i] = static_cast<char>(i / 1000);

@@ -17,6 +17,9 @@ public:
     ContentStore(std::filesystem::path folder, FileDigests& digests)
         : folder_(std::move(folder)), digests_(digests) {}
 
+    /// For files that are to go with that folder.
+    ContentStore another(std::filesystem::path folder) const { return {std::move(folder), digests_}; }
+
     const std::filesystem::path& folder() const { return folder_; }
     std::filesystem::path path_of(const std::string& hash) const { return folder_ / hash; }
 

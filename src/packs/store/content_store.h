@@ -36,6 +36,9 @@ public:
     Digests
     add_download(const std::function<http::ReceivedFile(const std::filesystem::path&)>& receive) const;
 
+    /// Moves a file with these digests here, from the same disk.
+    Digests take_over(const std::filesystem::path& file, const Digests& digests) const;
+
     /// For content that can't be fetched again.
     void flush(const std::vector<std::string>& hashes, std::stop_token stop) const;
 
@@ -44,7 +47,6 @@ public:
 
 private:
     std::filesystem::path incoming() const;
-    Digests name_by_digest(const std::filesystem::path& file, const Digests& digests) const;
 
     std::filesystem::path folder_;
     FileDigests& digests_;

@@ -14,6 +14,7 @@
 #include <fcntl.h>
 
 #include <future>
+#include <random>
 
 namespace fs = std::filesystem;
 
@@ -229,6 +230,29 @@ TEST_F(WorldsInUseTest, AWorldEntersThePackAsItWasAtOneTimeOrNotAtAllAndNoLaunch
     EXPECT_EQ(on_pack("get_pack_data"), before);
     game = Descriptor();
     EXPECT_THAT(take_and_meanwhile([] {}), HasSubstr("saves/Turm/region/r.mca"));
+}
+
+TEST_F(WorldsInUseTest, NoLaunchWaitsForAnExport) {
+    std::string noise(32 << 20, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    add_data("screenshots/noise.png", noise, "keep");
+    const fs::path target = folder / "exported";
+    fs::create_directory(target);
+    auto exporting = std::async(std::launch::async, [&] {
+        return say("export_sync_archive",
+                   {{"path", (target / "pack.zip").string()}, {"allowBundledFiles", true}});
+    });
+    const auto is_written = [&] {
+        for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            if (fs::read_symlink(open, closed).native().starts_with(target.native())) return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE(eventually(is_written));
+    EXPECT_TRUE(is_free(pack));
+    EXPECT_EQ(exporting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    EXPECT_EQ(exporting.get(), target / "pack.zip");
 }
 
 TEST_F(WorldsInUseTest, WhoAppliesThePackDoesNotWaitForTheSnapshotOfAProfileThatLeaves) {

@@ -229,8 +229,10 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
     state_->input = preparation.connect(STDIN_FILENO, options.input);
     state_->output = preparation.connect(STDOUT_FILENO, options.output);
     state_->errors = preparation.connect(STDERR_FILENO, options.errors);
-    pid_ = state_->pid = preparation.start(find_program(options), options.folder,
-                                           pointers_to(arguments).data(), pointers_to(variables).data());
+    pid_ = state_->pid = with_prefix(to_valid_utf8(options.arguments.at(0)) + ": ", [&] {
+        return preparation.start(find_program(options), options.folder, pointers_to(arguments).data(),
+                                 pointers_to(variables).data());
+    });
     state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
     if (state_->ended.number() < 0) {
         const int error = errno;

@@ -37,7 +37,7 @@ public:
         int signal = 0; // 0 for none
     };
 
-    /// Starts the program in a process group of its own. Throws SystemError when it can't be started.
+    /// Starts the program in a process group of its own. Throws when it can't be started, and names it.
     explicit Process(const Options& options);
     Process(Process&& other) noexcept;
     /// The program goes on when it still runs.

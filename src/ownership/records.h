@@ -43,7 +43,8 @@ public:
     bool is_a_servers(const std::string& path) const;
     /// Whether the maker has brought it, who only offers it.
     bool is_offered(const std::string& path) const;
-    /// Whether it is mandatory, and hadn't lain there before. Such a mod doesn't leave with the profile.
+    /// Whether it is mandatory, and hadn't lain there before, or only offered, switched on and nobody
+    /// else's. Such a mod doesn't leave with the profile: each gets its own.
     bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
     std::string game() const;

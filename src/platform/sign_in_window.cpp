@@ -16,7 +16,7 @@ struct WindowProgram {
 Process start(const Process::Options& options) {
     try {
         return Process(options);
-    } catch (const SystemError&) {
+    } catch (const Error&) {
         throw Error(not_opened);
     }
 }

@@ -79,9 +79,7 @@ Chosen take_as_it_is(SharedFile file, const fs::path& source, FileDigests& diges
 void pack(const fs::path& archive, const Manifest& manifest, const std::map<std::string, Chosen>& chosen,
           std::stop_token stop) {
     auto ensure_unchanged = [](const Chosen& file) {
-        if (file.state && file_state(file.content) != file.state) {
-            throw Error("Datei wurde während der Vorbereitung geändert: " + file.listed.path);
-        }
+        if (file.state) packs::ensure_unchanged(file.content, *file.state, file.listed.path);
     };
     auto content_of = [&](const SharedFile& file) {
         ensure_unchanged(chosen.at(file.path));

@@ -188,6 +188,17 @@ std::string find_program(const Process::Options& options) {
     throw SystemError(ENOENT);
 }
 
+/// Names the program before the system's words, which don't tell what is missing.
+class NotStarted : public SystemError {
+public:
+    NotStarted(const std::string& program, const SystemError& cause)
+        : SystemError(cause), text_(to_valid_utf8(program) + ": " + cause.what()) {}
+    const char* what() const noexcept override { return text_.c_str(); }
+
+private:
+    std::string text_;
+};
+
 /// The form that the system takes lists of texts in.
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
@@ -303,10 +314,12 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
     state_->input = preparation.connect(STDIN_FILENO, options.input);
     state_->output = preparation.connect(STDOUT_FILENO, options.output);
     state_->errors = preparation.connect(STDERR_FILENO, options.errors);
-    pid_ = state_->pid = with_prefix(to_valid_utf8(options.arguments.at(0)) + ": ", [&] {
-        return preparation.start(find_program(options), options.folder, pointers_to(arguments).data(),
-                                 pointers_to(variables).data());
-    });
+    try {
+        pid_ = state_->pid = preparation.start(find_program(options), options.folder,
+                                               pointers_to(arguments).data(), pointers_to(variables).data());
+    } catch (const SystemError& error) {
+        throw NotStarted(options.arguments[0], error);
+    }
     state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
     if (state_->ended.number() < 0) {
         const int error = errno;

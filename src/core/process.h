@@ -39,7 +39,7 @@ public:
         int signal = 0; // 0 for none
     };
 
-    /// Starts the program in a process group of its own. Throws when it can't be started, and names it. A
+    /// Starts the program in a process group of its own. Throws SystemError when it can't be started. A
     /// program that wants to end with its parent ends with us, not with the calling thread.
     explicit Process(const Options& options);
     Process(Process&& other) noexcept;

@@ -117,7 +117,7 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
     } catch (const Stopped&) {
         remove_quietly(record);
         throw;
-    } catch (const Error& error) {
+    } catch (const SystemError& error) {
         throw Error(subject + "konnte nicht gestartet werden: " + error.what());
     }
     if (run.timed_out || run.exit.code != 0) remove_quietly(record);

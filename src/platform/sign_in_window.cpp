@@ -16,7 +16,7 @@ struct WindowProgram {
 Process start(const Process::Options& options) {
     try {
         return Process(options);
-    } catch (const Error&) {
+    } catch (const SystemError&) {
         throw Error(not_opened);
     }
 }

@@ -30,10 +30,17 @@ void Change::rely_on(const fs::path& file) { seen.emplace_back(file, state_of(fi
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids)
     : game_dir(std::move(its_game_dir)), base_(base), records_(base.data_dir, game_dir, profile_ids),
-      index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {
-    replacements_ = {read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
-                         .value_or(std::vector<Replacement>()),
-                     [&](const std::string& name) { return is_present(name); }};
+      index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {}
+
+/// Read when it is first needed, since most questions do without. Hold the mutex.
+const Replacements& GameFiles::replacements() const {
+    if (!replacements_) {
+        replacements_.emplace(
+            read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
+                .value_or(std::vector<Replacement>()),
+            [&](const std::string& name) { return is_present(name); });
+    }
+    return *replacements_;
 }
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids,

@@ -163,13 +163,14 @@ private:
     bool is_present(const std::string& path) const;
     bool comes_first(const std::string& name, const std::string& other) const;
 
+    const Replacements& replacements() const;
     void note_changes(const Change& change);
 
     Foundation& base_;
     const Records records_;
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
-    Replacements replacements_;
+    mutable std::optional<Replacements> replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
     std::map<std::string, std::size_t> together_; // by name: the place in the pack's list

@@ -58,6 +58,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         }
     };
     if (lies_at(name) || (leaves_switched_off(bringer.kind) && lies_at(off))) return Fate::is_there;
+    if (bringer.kind == Kind::player) return std::nullopt; // he takes the place of any other
 
     const std::string tag = tag_of(bringer);
     const bool yields = bringer.kind == Kind::modpack || bringer.kind == Kind::pack_at_launch;
@@ -66,7 +67,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
     };
     const std::lock_guard lock(mutex_);
-    for (const Replacement& replaced : replacements_.all()) {
+    for (const Replacement& replaced : replacements().all()) {
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
                                           .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             continue;
@@ -94,7 +95,7 @@ Fate GameFiles::fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_
 
 bool GameFiles::was_replaced(const std::string& path, const Digests& digests) const {
     const std::lock_guard lock(mutex_);
-    return std::ranges::any_of(replacements_.all(), [&](const Replacement& replaced) {
+    return std::ranges::any_of(replacements().all(), [&](const Replacement& replaced) {
         return replaced.onlyFor == for_everybody && replaced.path == name_of(path) &&
                are_equal(replaced.digests(), digests) == true && is_present(replaced.by);
     });
@@ -102,7 +103,7 @@ bool GameFiles::was_replaced(const std::string& path, const Digests& digests) co
 
 std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
     const std::lock_guard lock(mutex_);
-    std::vector<Replacement> owed = replacements_.replaced_by(name_of(path));
+    std::vector<Replacement> owed = replacements().replaced_by(name_of(path));
     std::erase_if(owed, [&](const Replacement& replaced) {
         return records_.owners_of(replaced.path, replaced.digests()).empty() &&
                (replaced.playersGame.empty() || replaced.playersGame != records_.game());

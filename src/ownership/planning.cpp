@@ -37,7 +37,11 @@ class GameFiles::Planning {
 public:
     Planning(GameFiles& files, const Bringer& bringer, const std::vector<Arrival>& arrivals,
              const std::stop_token& stop)
-        : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files}, notes_(files.replacements_) {
+        : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files} {
+        {
+            const std::lock_guard lock(files.mutex_);
+            notes_ = files.replacements();
+        }
         for (const Arrival& arrival : arrivals) {
             if (comes_back(arrival)) coming_back_.emplace(name_of(arrival.path), arrival.digests);
         }
@@ -97,7 +101,7 @@ public:
         for (const std::string& path : leaving_) {
             if (!is_target(path)) change(path, FileChange::Removal{});
         }
-        if (notes_ != files_.replacements_) {
+        if (notes_ != *files_.replacements_) {
             const fs::path file = files_.game_dir / replacements_file;
             change_.files.push_back({file, FileChange::Bytes{json::write_pretty_json(notes_.all())}});
         }

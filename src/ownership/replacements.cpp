@@ -4,6 +4,7 @@
 #include "ownership/paths.h"
 
 #include <algorithm>
+#include <map>
 
 namespace ownership {
 
@@ -28,9 +29,15 @@ std::optional<bool> are_equal(const Digests& left, const Digests& right) {
 Replacements::Replacements(std::vector<Replacement> stored,
                            const std::function<bool(const std::string& name)>& is_there)
     : notes_(std::move(stored)) {
+    std::map<std::string, bool> there; // many notes name one successor
+    const auto has_successor = [&](const Replacement& note) {
+        const auto [known, is_new] = there.try_emplace(note.by);
+        if (is_new) known->second = is_there(note.by);
+        return known->second;
+    };
     // A stranger's archive may have brought them, and what is replaced may come back to its path.
     std::erase_if(notes_, [&](const Replacement& note) {
-        return !is_content(note.path) || !is_content(note.by) || !is_there(note.by);
+        return !is_content(note.path) || !is_content(note.by) || !has_successor(note);
     });
 }
 

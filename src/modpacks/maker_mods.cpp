@@ -185,7 +185,7 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         const std::optional<std::string> name = content::last_path_part(trim(old.fileName));
         if (!name || names.contains(*name)) continue;
         const bool stays = failed_ids.contains(old.id) || failed_names.contains(old.fileName) ||
-                           (anything_failed && old.id.starts_with(added_dependency));
+                           (anything_failed && was_added(old));
         if (!stays && !spared.contains(*name))
             settled.dropped.push_back(
                 {"mods/" + *name, ownership::published_digest(old.fileHash.value_or(""))});

@@ -16,6 +16,10 @@ struct TorvanePackState {
     std::vector<content::TorvaneModpackFile> files;
 };
 
+/// The id of a mod that the launcher has added, since another needs it, begins with this.
+inline constexpr std::string_view added_dependency = "modrinth-dependency-";
+inline bool was_added(const content::TorvaneModpackMod& mod) { return mod.id.starts_with(added_dependency); }
+
 inline constexpr std::string_view torvane_pack_state_name = "torvane_pack.json"; // directly in the directory
 
 /// Nothing when the file is missing or can't be read: such a directory holds no pack.

@@ -217,6 +217,50 @@ TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
     EXPECT_EQ(files_below(dir / "mods"), std::vector<std::string>{"chat.jar"});
 }
 
+TEST_F(PackSyncTest, ALibraryThatTheLauncherHasAddedStaysAsLongAsItsModDoes) {
+    const auto mod = [](const std::string& name, const std::string& id = "m") {
+        return content::TorvaneModpackMod{id, "url", {}, name + ".jar", {}, sha256_hex(name), true};
+    };
+    content::TorvaneModpackDetail pack;
+    pack.modpack.id = "c";
+    pack.mods = {mod("map")};
+    modpacks::TorvanePackState state = modpacks::build_torvane_pack_state(pack);
+    state.mods.push_back(mod("library", "modrinth-dependency-L1"));
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(state));
+    for (const char* name : {"map", "library"}) put_file(dir / "mods" / (std::string(name) + ".jar"), name);
+    const auto sync_with = [&](std::vector<PackFile> files) {
+        PackSync sync = sync_of(std::move(files));
+        sync.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+        return sync;
+    };
+    EXPECT_TRUE(sync_with({file("mods/map.jar", "map")}).list_server_pack_changes().empty());
+    EXPECT_EQ(synchronise(sync_with({file("mods/map.jar", "map")})), "");
+    EXPECT_FALSE(modpacks::pack_has_changed(*modpacks::load_torvane_pack_state(dir), pack));
+
+    pack.mods = {mod("chat")};
+    EXPECT_EQ(synchronise(sync_with({file("mods/chat.jar", "chat")})), "");
+    EXPECT_EQ(files_below(dir / "mods"), (std::vector<std::string>{"chat.jar", "library.jar"}));
+    const auto left = modpacks::load_torvane_pack_state(dir);
+    EXPECT_EQ(left->mods.back().fileName, "library.jar");
+    EXPECT_TRUE(modpacks::pack_has_changed(*left, pack)) << "the next launch takes it away";
+}
+
+TEST_F(PackSyncTest, AWorldsResourcePackComesBesideThePlayers) {
+    const ownership::ContentIndexEntry known{
+        "paint-1.zip", "resourcepacks", "modrinth", "paint", "Paint", {}, {}, "resourcepack"};
+    put_file(dir / ".torvane/content-index.json",
+             json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
+    put_file(dir / "resourcepacks/paint-1.zip", "the player's");
+    internet.answer("cdn.modrinth.com", "/data/paint/versions/2/paint-2.zip",
+                    PretendedAnswer{.body = "paint"});
+    PackFile wanted = file("resourcepacks/paint-2.zip", "paint");
+    wanted.url = "https://cdn.modrinth.com/data/paint/versions/2/paint-2.zip";
+    PackSync sync = sync_of({wanted});
+    sync.find_origins(launcher().rooms().content.lookup, {});
+    EXPECT_EQ(synchronise(sync), "");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), (std::vector<std::string>{"paint-1.zip", "paint-2.zip"}));
+}
+
 TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {
     const auto serve = [&](const std::string& name, PretendedAnswer answer, std::uint64_t size = 0) {
         internet.answer("cdn.modrinth.com", "/" + name, std::move(answer));

@@ -109,6 +109,14 @@ std::vector<std::string> content_paths(const std::vector<content::TorvaneModpack
     return paths;
 }
 
+void list_together(ownership::GameFiles& game, const std::vector<content::TorvaneModpackMod>& mods,
+                   const std::vector<content::TorvaneModpackFile>& files) {
+    std::vector<content::TorvaneModpackMod> own, added;
+    std::ranges::partition_copy(mods, std::back_inserter(added), std::back_inserter(own), was_added);
+    game.belong_together(content_paths(own, files), ownership::Listed::as_it_is);
+    game.belong_together(content_paths(added, {}), ownership::Listed::if_no_other_does);
+}
+
 bool names_a_record(const content::TorvaneModpackFile& file) {
     return ownership::is_a_record(safe_relative_path(display_name(file)).value_or(""));
 }

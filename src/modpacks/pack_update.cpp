@@ -44,7 +44,7 @@ public:
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = list_files(stop);
         PackPlacement placement(context_, pack_.archive, list_overrides(), work_.game_dir);
-        game_.belong_together(placement.targets_with(files));
+        game_.belong_together(placement.targets_with(files), ownership::Listed::as_it_is);
         find_addresses(files, stop);
         progress_.total = files.size();
         fetch(placement, files, stop);

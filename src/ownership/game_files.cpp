@@ -51,9 +51,9 @@ GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });
 }
 
-void GameFiles::belong_together(const std::vector<std::string>& paths) {
+void GameFiles::belong_together(const std::vector<std::string>& paths, Listed how) {
     const std::lock_guard lock(mutex_);
-    for (const std::string& path : paths) together_.emplace(name_of(path), together_.size());
+    for (const std::string& path : paths) together_.emplace(name_of(path), Place{together_.size(), how});
 }
 
 Fate GameFiles::bring(const Bringer& bringer, Arrival arrival, std::stop_token stop) {

@@ -71,6 +71,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
                                           .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             continue;
+        if (lie_side_by_side(replaced.by, name)) continue;
         const bool is_second = comes_first(replaced.by, name);
         // Else the maker and a pack, who have two files of one name, would replace each other's at each
         // launch.
@@ -104,11 +105,30 @@ bool GameFiles::was_replaced(const std::string& path, const Digests& digests) co
 std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
     const std::lock_guard lock(mutex_);
     std::vector<Replacement> owed = replacements().replaced_by(name_of(path));
-    std::erase_if(owed, [&](const Replacement& replaced) {
-        return records_.owners_of(replaced.path, replaced.digests()).empty() &&
-               (replaced.playersGame.empty() || replaced.playersGame != records_.game());
+    // And what has stood for that since.
+    const auto first = std::ranges::find_if(owed, [&](const Replacement& replaced) {
+        return !records_.owners_of(replaced.path, replaced.digests()).empty() ||
+               (!replaced.playersGame.empty() && replaced.playersGame == records_.game());
     });
+    owed.erase(owed.begin(), first);
     return owed;
+}
+
+bool GameFiles::is_owed(const Wanted& file) const {
+    const std::string name = name_of(file.path);
+    const auto is_it = [&](const Replacement& replaced) {
+        return replaced.path == name && are_equal(replaced.digests(), file.digests) == true;
+    };
+    std::set<std::string> successors;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const Replacement& replaced : replacements().all()) {
+            if (is_it(replaced)) successors.insert(replaced.by);
+        }
+    }
+    return std::ranges::any_of(successors, [&](const std::string& successor) {
+        return std::ranges::any_of(owed_for(successor), is_it);
+    });
 }
 
 // Other versions --------------------------------------------------------------------------------------------
@@ -200,7 +220,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         const bool is_same_project =
             name_of(path) == name || (!is_listed_too && is_of_the_project(path)) ||
             std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
-        if (!is_same_project) continue;
+        if (!is_same_project || lie_side_by_side(name, name_of(path))) continue;
         Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
                                            records_.is_offered(path));
         other.was_laid_there = !other.owners.empty() && !records_.is_only_the_makers(path) &&
@@ -265,9 +285,19 @@ bool GameFiles::is_present(const std::string& path) const {
            path_exists(game_dir / switched_off(path), Links::followed);
 }
 
+/// Though both may be versions of one mod: somebody has listed them so.
+bool GameFiles::lie_side_by_side(const std::string& name, const std::string& other) const {
+    if (name == other) return false;
+    const auto one = together_.find(name), two = together_.find(other);
+    if (one == together_.end() && two == together_.end()) return records_.are_listed_together(name, other);
+    return one != together_.end() && two != together_.end() && one->second.how == Listed::as_it_is &&
+           two->second.how == Listed::as_it_is;
+}
+
 bool GameFiles::comes_first(const std::string& name, const std::string& other) const {
     const auto first = together_.find(name), second = together_.find(other);
-    return first != together_.end() && second != together_.end() && first->second < second->second;
+    return first != together_.end() && second != together_.end() &&
+           first->second.number < second->second.number;
 }
 
 // Whose it is -----------------------------------------------------------------------------------------------

@@ -72,10 +72,12 @@ public:
         const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
         if (fate == Fate::place_taken) return tell(*fate, "");
         if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
+        const bool was_here = arrival.comes_back || (by.kind == Kind::server && files_.is_owed(arrival));
         const std::lock_guard lock(files_.mutex_);
         if (files_.together_.contains(name) || arrival.comes_back) {
             for (const std::string& id : mod_ids) {
-                if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
+                const auto first = by_mod_id_.find(id);
+                if (first != by_mod_id_.end() && !files_.lie_side_by_side(first->second, name))
                     return take_no_place(by, arrival, first->second);
             }
         }
@@ -87,7 +89,7 @@ public:
         if (!is_content(name)) return place(by, std::move(arrival), {});
         // What comes back finds the place of what leaves free.
         std::set<std::string> copies;
-        if (arrival.comes_back) copies = switched_off_copies_of(arrival);
+        if (was_here) copies = switched_off_copies_of(arrival);
         const Meeting meeting = files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& path) {
             return (by.kind == Kind::undo && leaving_.contains(path)) || copies.contains(path);
         });
@@ -117,6 +119,7 @@ private:
 
     void take_no_place(const Bringer& by, const Arrival& arrival, const std::string& taken_by) {
         const std::string name = name_of(arrival.path);
+        if (arrival.comes_back) pass_on(notes_.successor_of(name, arrival.digests), taken_by, false);
         const std::string whom = files_.comes_first(taken_by, name) ? for_whoever_brings_both : tag_of(by);
         if (whom != for_everybody)
             notes_.note(
@@ -157,6 +160,7 @@ private:
             rely_on(switched_off(name));
             const std::string successor = notes_.take_back(name, arrival.digests, by.kind == Kind::player);
             if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
+            if (by.kind == Kind::server && !successor.empty()) pass_on(successor, name, true);
         }
         for (const Other& other : others) replace(by, other, name);
         enter(arrival);
@@ -165,6 +169,7 @@ private:
     }
 
     void replace(const Bringer& by, const Other& other, const std::string& successor) {
+        if (!replaced_.insert(other.path).second) return; // by another that comes beside this one
         rely_on(other.path);
         const std::string name = name_of(other.path);
         if (other.is_own_build) {
@@ -180,7 +185,8 @@ private:
                 ? game()
                 : "";
         pass_on(name, successor, is_players);
-        if (!is_next_version(by, other)) {
+        const bool is_servers_alone = by.kind == Kind::server && other.is_a_servers && other.owners.empty();
+        if (!is_next_version(by, other) && !is_servers_alone) {
             const Digests digests = digests_of(other.path);
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
                          is_players, players_game});
@@ -230,6 +236,7 @@ private:
         return std::ranges::any_of(notes_.all(), [&](const Replacement& note) {
             return note.onlyFor == for_everybody && note.path == name_of(arrival.path) &&
                    are_equal(note.digests(), arrival.digests).value_or(true) &&
+                   !files_.lie_side_by_side(note.by, note.path) &&
                    (targets_.contains(note.by) || targets_.contains(switched_off(note.by)));
         });
     }
@@ -260,7 +267,9 @@ private:
     }
 
     void give_back(const std::string& name, const std::string& successor) {
-        pass_on(successor, name, false);
+        const Records& records = files_.records_;
+        pass_on(successor, name,
+                records.owners_of(name).empty() && !records.is_a_servers(name) && !records.is_offered(name));
         // Whoever names the successor finds its place taken, as before.
         if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
         for (const std::string& path : leaving_) {
@@ -328,7 +337,8 @@ private:
     Change change_;
     Replacements notes_;
     std::map<std::string, Digests> coming_back_; // by name
-    std::set<std::string> leaving_, targets_;
+    std::set<std::string> arriving_;             // by name
+    std::set<std::string> leaving_, replaced_, targets_;
     std::multimap<std::string, std::string> targets_in_lower_case_;
     std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
     std::optional<std::string> game_;

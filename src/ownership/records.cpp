@@ -106,6 +106,11 @@ std::string Records::game() const {
 
 bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }
 
+bool Records::are_listed_together(const std::string& path, const std::string& other) const {
+    return (is_a_servers(path) && is_a_servers(other)) ||
+           (is_named_by(Owner::Kind::modpack, path) && is_named_by(Owner::Kind::modpack, other));
+}
+
 bool Records::is_offered(const std::string& path) const { return offered_.contains(name_of(path)); }
 
 bool Records::is_only_the_makers(const std::string& path) const {

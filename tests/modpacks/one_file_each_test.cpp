@@ -114,14 +114,31 @@ TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedIsHisThoughItIsCalledAsBefore) {
         << "the pack's own found its place taken";
 }
 
-TEST_P(OneFileEachTest, OfTwoVersionsInOnePackOneComesAndStays) {
+TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {
     install({"a-1.jar", "a-2.jar", "b-1.jar"});
-    const Names installed = mods();
-    EXPECT_EQ(installed.size(), 2u);
+    EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar", "b-1.jar"));
     launch();
-    EXPECT_EQ(mods(), installed);
-    EXPECT_THAT(update_to({"a-1.jar", "a-2.jar", "b-2.jar"}), ElementsAre(installed[0], "b-2.jar"));
-    EXPECT_THAT(update_to({"a-3.jar", "b-2.jar"}), ElementsAre("a-3.jar", "b-2.jar"));
+    EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar", "b-1.jar"));
+    EXPECT_THAT(update_to({"a-2.jar", "a-3.jar", "b-2.jar"}), ElementsAre("a-2.jar", "a-3.jar", "b-2.jar"));
+    take("a-4.jar");
+    launch();
+    EXPECT_THAT(mods(), ElementsAre("a-4.jar", "b-2.jar")) << "the player's update holds";
+    EXPECT_THAT(update_to({"a-5.jar", "a-6.jar", "b-2.jar"}), ElementsAre("a-5.jar", "a-6.jar", "b-2.jar"));
+    EXPECT_THAT(update_to({"a-7.jar", "b-2.jar"}), ElementsAre("a-7.jar", "b-2.jar"));
+}
+
+/// The launcher fetches a damaged mod again before the game starts.
+TEST_P(OneFileEachTest, ADamagedOneOfTwoVersionsComesAgain) {
+    modrinth.add_version({.id = "A1", .project = "a", .filename = "a-1.jar", .bytes = jar("a-1.jar")});
+    modrinth.add_version({.id = "A2", .project = "a", .filename = "a-2.jar", .bytes = jar("a-2.jar")});
+    install({"a-1.jar", "a-2.jar"});
+    for_profile("get_installed_mods"); // from where they can be had
+    for (const std::string name : {"a-1.jar", "a-2.jar"}) {
+        put_file(dir / "mods" / name, "cut off");
+        launch();
+        EXPECT_EQ(read_file(dir / "mods" / name), jar(name));
+        EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar"));
+    }
 }
 
 TEST_F(ModpackTest, ALibraryThatThePackHostsIsNotFetchedOnceMoreForWhatNeedsIt) {

@@ -98,8 +98,6 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
     expected["mods/grows.jar"] = "large";
     expected["mods/new.jar"] = "new";
     expected["config/deep/new.toml"] = "settings";
-    const fs::path replacements = ".torvane/replaced-files.json";
-    expected[replacements] = read_file(dir / replacements);
     EXPECT_EQ(contents_of(dir), expected);
 
     // Neither the same pack again nor the next launch leaves or changes anything.
@@ -162,6 +160,40 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     visit({file("mods/map-2.jar", map("2"))});
     put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-2.jar"]})");
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
+}
+
+TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersOwnVersionIsBack) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const auto map = [](char version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
+    };
+    const std::string modpacks = R"({"managedPaths":["mods/map-1.jar"]})";
+    for (const std::string record : {"", modpacks.c_str()}) { // a build of his own; his modpack's
+        for (const bool are_called_alike : {false, true}) {
+            const auto name_of = [&](char version) {
+                return are_called_alike ? std::string("map.jar") : "map-" + std::string(1, version) + ".jar";
+            };
+            // The versions that one world wants, and then the next. He has version 1.
+            for (const std::string first : {"1", "2", "12", "23"}) {
+                for (const std::string second : {"1", "3", "12"}) {
+                    if (are_called_alike && (first.size() + second.size() > 2 || !record.empty())) continue;
+                    SCOPED_TRACE(first + ", " + second + (are_called_alike ? ", called alike" : "") + record);
+                    fs::remove_all(dir);
+                    put_file(dir / "mods" / name_of('1'), map('1'));
+                    if (!record.empty()) put_file(dir / "modpack_source.json", record);
+                    for (const std::string& versions : {first, second, std::string()}) {
+                        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
+                        for (const char version : versions)
+                            mods.push_back(file("mods/" + name_of(version), map(version)));
+                        ASSERT_EQ(synchronise(sync_of(mods)), "");
+                        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
+                    }
+                    EXPECT_EQ(contents_of(dir / "mods"),
+                              (Contents{{"chat.jar", "chat"}, {name_of('1'), map('1')}}));
+                }
+            }
+        }
+    }
 }
 
 TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
@@ -310,7 +342,10 @@ TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
         {[&](Staging) { put_file(dir / "mods/new.jar.torvane-tmp/in-the-way"); },
          "Pack-Datei kann nicht installiert werden"},
         // The last of all steps: every other has to be taken back.
-        {[&](Staging) { put_file(dir / ".torvane/replaced-files.json/in-the-way"); },
+        {[&](Staging) {
+             put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/grows.jar"]})");
+             put_file(dir / ".torvane/replaced-files.json/in-the-way");
+         },
          "Pack-Zuordnung kann nicht gesichert werden"},
     };
     for (const auto& [meanwhile, error] : cases) {

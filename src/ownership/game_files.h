@@ -140,6 +140,8 @@ public:
     /// Whether a modpack's or pack's own record is to name the file that it wanted, once it has met this
     /// fate. What lay there and no record names is the player's, and stays when the bringer drops it.
     bool becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const;
+    /// Whether by this file the player has only updated one of the modpack's, which it still is.
+    bool updates_modpack(const std::string& path) const;
     /// The player's, and those that a record still names, whose place this file has taken. When a server no
     /// longer wants it, they come back, or it stays.
     std::vector<Replacement> owed_for(const std::string& path) const;
@@ -167,8 +169,7 @@ private:
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
-    bool holds_for(const ContentIndexEntry& entry, const std::string& path,
-                   const std::stop_token& stop) const;
+    bool is_indexed(const std::string& path, const std::stop_token& stop) const;
     bool is_present(const std::string& path) const;
     bool lie_side_by_side(const std::string& name, const std::string& other) const;
     bool comes_first(const std::string& name, const std::string& other) const;

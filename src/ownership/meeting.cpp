@@ -187,16 +187,11 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
                                                    const std::stop_token& stop) const {
     const std::string folder = project_folder(wanted.path), name = name_of(wanted.path);
     if (folder.empty()) return {};
-    // Of a file that the index knows by this name and with this content.
-    const auto entry_of = [&](const std::string& path) -> const ContentIndexEntry* {
-        const auto entry = index_.find(name_of(path));
-        return entry != index_.end() && holds_for(entry->second, path, stop) ? &entry->second : nullptr;
-    };
     const auto is_of_the_project = [&](const std::string& path) {
         if (!wanted.origin || wanted.origin->projectId.empty()) return false;
         const auto entry = index_.find(name_of(path));
         return entry != index_.end() && entry->second.projectId == wanted.origin->projectId &&
-               entry->second.source == wanted.origin->source && entry_of(path) != nullptr;
+               entry->second.source == wanted.origin->source && is_indexed(path, stop);
     };
     // Whether he has put a build of his own in the place of his pack's file. A modpack's is repaired instead.
     const auto is_in_a_packs_place = [&](const std::string& path, const Other& other) {
@@ -230,7 +225,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
                            !brought_.contains(name_of(path));
         other.is_own_build =
-            (other.is_nobodys || is_in_a_packs_place(path, other)) && entry_of(path) == nullptr;
+            (other.is_nobodys || is_in_a_packs_place(path, other)) && !is_indexed(path, stop);
     }
     return others;
 }
@@ -244,10 +239,12 @@ std::vector<std::string> GameFiles::other_versions_of(const Wanted& wanted, std:
     return paths;
 }
 
-/// An entry outlives its file, and the player may have given the name to another.
-bool GameFiles::holds_for(const ContentIndexEntry& entry, const std::string& path,
-                          const std::stop_token& stop) const {
-    const Digests noted = published_digest(entry.digest);
+/// By this name and with this content: an entry outlives its file, and the player may have given the name to
+/// another.
+bool GameFiles::is_indexed(const std::string& path, const std::stop_token& stop) const {
+    const auto entry = index_.find(name_of(path));
+    if (entry == index_.end()) return false;
+    const Digests noted = published_digest(entry->second.digest);
     if (!are_equal(noted, noted)) return true;
     try {
         const WantedDigests kinds{!noted.sha1.empty(), !noted.sha256.empty(), !noted.sha512.empty()};
@@ -308,9 +305,19 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
 
 bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
     if (fate != Fate::is_there) return fate == Fate::comes;
+    if (bringer.kind == Kind::modpack && updates_modpack(path)) return true;
     // A pack's data is applied anew, whoever had the same.
     const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
     return is_packs_data || !records_.owners_of(path).empty();
+}
+
+bool GameFiles::updates_modpack(const std::string& path) const {
+    const std::string name = name_of(path);
+    const std::lock_guard lock(mutex_);
+    return replacements().players_game_of(name).empty() &&
+           std::ranges::any_of(replacements().replaced_by(name), [&](const Replacement& replaced) {
+               return replaced.isPlayers && is_named_by(Owner::Kind::modpack, replaced.path);
+           });
 }
 
 bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path,

@@ -43,13 +43,16 @@ public:
             notes_ = files.replacements();
         }
         for (const Arrival& arrival : arrivals) {
+            arriving_.insert(name_of(arrival.path));
             if (comes_back(arrival)) coming_back_.emplace(name_of(arrival.path), arrival.digests);
         }
     }
 
     void take_away(const Departure& departure) {
         const std::string name = name_of(departure.path);
-        if (is_kept_out(bringer_, name) || stays_the_players(name)) return;
+        if (is_kept_out(bringer_, name)) return;
+        if (bringer_.kind == Kind::modpack) take_updates_away(name, departure.digests);
+        if (stays_the_players(name)) return;
         const bool is_named = !gives_place_back(name) && files_.belongs_to_another(bringer_, name);
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
@@ -117,6 +120,22 @@ private:
         change_.paths.push_back(std::move(path));
     }
 
+    /// The versions that the player has taken from the list since the modpack brought this one.
+    void take_updates_away(const std::string& name, const Digests& digests) {
+        for (const Replacement& note : notes_.all()) {
+            if (note.path != name || !note.isPlayers || !are_equal(note.digests(), digests).value_or(true) ||
+                arriving_.contains(note.by) || stays_the_players(note.by) ||
+                files_.belongs_to_another(bringer_, note.by))
+                continue;
+            const std::lock_guard lock(files_.mutex_);
+            for (const std::string& path : {note.by, switched_off(note.by)}) {
+                // Else it is a build of his own, to which he has given the name.
+                if (path_exists(files_.game_dir / path, Links::followed) && files_.is_indexed(path, stop_))
+                    leaving_.insert(path);
+            }
+        }
+    }
+
     void take_no_place(const Bringer& by, const Arrival& arrival, const std::string& taken_by) {
         const std::string name = name_of(arrival.path);
         if (arrival.comes_back) pass_on(notes_.successor_of(name, arrival.digests), taken_by, false);
@@ -136,20 +155,48 @@ private:
             (!path_exists(files_.game_dir / switched_off(name), Links::followed) ||
              are_equal(digests_of(name, kinds_of(arrival.digests)), arrival.digests).value_or(true));
         const std::string path = is_on ? name : switched_off(name);
-        tell(Fate::is_there, path);
-        add_target(path);
-        enter(arrival);
         const std::vector<Other> others =
             files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
                 .replaced;
+        enter(arrival);
         // What is switched off displaces nothing that runs.
-        if (!is_on && std::ranges::any_of(others, &Other::is_on)) return;
+        const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
+        if (!stays_off && arrival.path != path && by.kind == Kind::modpack &&
+            is_as_the_modpack_had_it(path) &&
+            !path_exists(files_.game_dir / arrival.path, Links::not_followed)) {
+            rely_on(path);
+            leaving_.insert(path);
+            change_.placed.emplace_back(files_.game_dir / arrival.path, arrival.digests);
+            change(arrival.path, FileChange::CopyOf{files_.game_dir / path});
+            tell(Fate::is_there, arrival.path);
+            add_target(arrival.path);
+        } else {
+            tell(Fate::is_there, path);
+            add_target(path);
+        }
+        if (stays_off) return;
         for (const Other& other : others) replace(by, other, name);
+    }
+
+    /// Switched on or off: then its next release decides. Else the player has.
+    bool is_as_the_modpack_had_it(const std::string& path) const {
+        if (!notes_.players_game_of(name_of(path)).empty()) return false; // his before the modpack had it
+        std::vector<std::string> names{name_of(path)};
+        // He may have updated it.
+        for (const Replacement& replaced : notes_.replaced_by(names.front())) names.push_back(replaced.path);
+        return std::ranges::any_of(names, [&](const std::string& name) {
+            return files_.records_.is_off_in_modpack(name) == path.ends_with(disabled_ending);
+        });
     }
 
     void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others) {
         const std::string name = name_of(arrival.path);
-        const bool is_off = others.empty() || by.kind == Kind::undo
+        const bool is_named_so =
+            others.empty() || by.kind == Kind::undo ||
+            (by.kind == Kind::modpack && std::ranges::all_of(others, [&](const Other& other) {
+                 return is_as_the_modpack_had_it(other.path);
+             }));
+        const bool is_off = is_named_so
                                 ? arrival.path != name
                                 : leaves_switched_off(by.kind) && std::ranges::none_of(others, &Other::is_on);
         const std::string target = is_off ? switched_off(name) : name;

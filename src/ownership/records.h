@@ -39,6 +39,8 @@ public:
     /// another content than this is left out.
     std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// Whether the profile's modpack has named it as switched off; nothing when it hasn't named it.
+    std::optional<bool> is_off_in_modpack(const std::string& path) const;
     /// Whether a server or a friend's world has brought it.
     bool is_a_servers(const std::string& path) const;
     /// Whether the maker has brought it, who only offers it.
@@ -63,6 +65,7 @@ private:
     struct Claim {
         Owner owner;
         Digests digests; // as far as the record tells what it has placed
+        bool is_off;
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
     std::set<std::string> visited_, offered_, laid_there_;

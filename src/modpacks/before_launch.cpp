@@ -70,8 +70,8 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         question = ask_about(context, *state);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, state->mods, state->files);
-    const bool is_whole =
-        !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
+    const bool is_whole = !lists_one_of(*state, mods.broken) &&
+                          check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     pass_over_errors([&] { detail = *question.answer->wait(stop); });
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {

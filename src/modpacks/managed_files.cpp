@@ -24,10 +24,13 @@ const std::string* ManagedFiles::recorded(const std::string& path) const {
 
 bool ManagedFiles::is_the_packs(const std::string& path) const {
     std::error_code missing;
-    return recorded(path) != nullptr && !lies_in_world(path) && fs::is_regular_file(fs::symlink_status(game_dir_ / path, missing));
+    return recorded(path) != nullptr && fs::is_regular_file(fs::symlink_status(game_dir_ / path, missing));
 }
 
 bool ManagedFiles::may_write(const std::string& path) const {
+    // It may be one that the player has made under the same name.
+    if (const std::string world = ownership::world_of(path); !world.empty())
+        return !path_exists((game_dir_ / world).parent_path(), Links::not_followed);
     return ownership::is_content(path) || is_the_packs(path) ||
            !path_exists(game_dir_ / path, Links::not_followed);
 }
@@ -35,7 +38,7 @@ bool ManagedFiles::may_write(const std::string& path) const {
 std::vector<std::string> ManagedFiles::dropped(const std::set<std::string>& kept_names) const {
     std::vector<std::string> paths;
     for (const auto& [name, path] : recorded_) {
-        if (!kept_names.contains(name) && !lies_in_world(name)) paths.push_back(name);
+        if (!kept_names.contains(name) && ownership::world_of(name).empty()) paths.push_back(name);
     }
     return paths;
 }

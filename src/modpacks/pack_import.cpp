@@ -112,7 +112,7 @@ private:
 
     /// When an interrupted import goes on, somebody may have played in its world meanwhile.
     bool is_played_world(const std::string& target) const {
-        return wish_.job.begun_profile && lies_in_world(target) &&
+        return wish_.job.begun_profile && !ownership::world_of(target).empty() &&
                path_exists(work_.game_dir / target, Links::not_followed);
     }
 

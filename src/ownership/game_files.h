@@ -1,6 +1,6 @@
 // The way of every file into a game directory that a room brings there, and out of it again. All records are
-// asked here, so that a project has one file in its folder, nothing goes that is somebody else's, and a
-// killed launcher leaves all of a change or nothing of it.
+// asked here, so that a project has one file in its folder, but where a modpack or server lists two; nothing
+// goes that is somebody else's, and a killed launcher leaves all of a change or nothing of it.
 //
 //     GameFiles files(base, game_dir, profiles.playing_in(game_dir), turn);
 //     if (files.fate_of(bringer, wanted, stop) != Fate::comes) return;

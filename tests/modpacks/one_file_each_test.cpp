@@ -115,8 +115,9 @@ TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedGoesWithThePacksMod) {
             update_to({"a-1.jar", "b-1.jar"});
             take(name, jar("a, a newer one"));
             launch();
-            if (has_release_between)
+            if (has_release_between) {
                 EXPECT_THAT(update_to({"a-1.jar", "b-2.jar"}), ElementsAre(name, "b-2.jar"));
+            }
             EXPECT_THAT(update_to({"b-3.jar"}), ElementsAre("b-3.jar"));
         }
     }

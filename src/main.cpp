@@ -1,5 +1,6 @@
 #include "app/launcher.h"
 #include "app/page.h"
+#include "core/standard_error.h"
 
 #include <cerrno>
 #include <csignal>
@@ -41,6 +42,7 @@ void end_like_the_page() {
 
 int main(int count, char** arguments) {
     fill_missing_streams();
+    drop_unread_errors();
     // A page that has gone is noticed where it is written to.
     std::signal(SIGPIPE, SIG_IGN);
     // Ended programs must tell their exit codes, whatever we were started with.

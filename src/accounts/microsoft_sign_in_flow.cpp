@@ -13,8 +13,9 @@
 namespace {
 
 using json::Object;
+using namespace std::chrono_literals;
 
-const http::Client client = {.time_limit = std::chrono::seconds(30), .follows_redirects = false};
+const http::Client client = {.time_limit = 30s, .follows_redirects = false};
 
 std::string failed_step_text(std::string_view step, int status, const json::Value& answer) {
     if (status == 429) {
@@ -22,6 +23,8 @@ std::string failed_step_text(std::string_view step, int status, const json::Valu
                "automatischer "
                "Versuch.";
     }
+    if (const std::optional<std::string> refusal = xbox_refusal(answer)) return *refusal;
+    if (step == "Profile" && status == 404) return no_minecraft_profile;
     auto text = [&](std::string_view key) {
         const json::Value* value = answer.find(key);
         return value ? value->get<std::string>() : nullptr;
@@ -51,24 +54,24 @@ public:
     const std::string& session_id() const { return session_id_; }
 
     json::Value post_signed(std::string_view step, const std::string& url, Object body) {
-        http::Request request = json_request(url, std::move(body));
-        request.headers.emplace_back("x-xbl-contract-version", "1");
-        request.headers.emplace_back(
-            "Signature", build_signature_header(key_, request.method, http::Address::parse(url).path,
-                                                *request.body, signature_timestamp(clock_)));
-        return send(step, std::move(request));
+        const http::Request request = json_request(url, std::move(body));
+        // A signature of another time is refused without a word. The refusal tells the right one.
+        const bool may_have_wrong_time = !ahead_;
+        http::Response response = send_signed(request, may_have_wrong_time);
+        if (response.status() == 403 && may_have_wrong_time) response = send_signed(request, false);
+        return read(step, std::move(response));
     }
     json::Value post(std::string_view step, const std::string& url, Object body) {
-        return send(step, json_request(url, std::move(body)));
+        return read(step, send(json_request(url, std::move(body))));
     }
     json::Value post_form(std::string_view step, const std::string& url, const http::Form& form) {
-        return send(step, http::Request::form(url, form));
+        return read(step, send(http::Request::form(url, form)));
     }
     json::Value get(std::string_view step, const std::string& url, const std::string& bearer_token) {
         http::Request request;
         request.url = url;
         request.headers = {{"Authorization", "Bearer " + bearer_token}};
-        return send(step, std::move(request));
+        return read(step, send(std::move(request)));
     }
 
 private:
@@ -78,9 +81,24 @@ private:
         return request;
     }
 
-    json::Value send(std::string_view step, http::Request request) {
+    http::Response send_signed(http::Request request, bool may_be_forbidden) {
+        const std::uint64_t time = signature_timestamp(clock_.now() + ahead_.value_or(0s));
+        request.headers.emplace_back("x-xbl-contract-version", "1");
+        request.headers.emplace_back(
+            "Signature", build_signature_header(key_, request.method, http::Address::parse(request.url).path,
+                                                *request.body, time));
+        request.may_be_forbidden = may_be_forbidden;
+        return send(std::move(request));
+    }
+
+    http::Response send(http::Request request) {
         request.headers.emplace_back("Accept", "application/json");
         http::Response response = web_.send_guarded_request(client, request, stop_);
+        if (const auto date = response.date()) ahead_ = *date - clock_.now();
+        return response;
+    }
+
+    json::Value read(std::string_view step, http::Response response) {
         json::Value answer = read_sign_in_answer(response);
         if (!response.ok()) throw Error(failed_step_text(step, response.status(), answer));
         if (answer.is_null()) throw Error("Anmeldeschritt " + std::string(step) + ": ungültige Antwort.");
@@ -93,6 +111,8 @@ private:
     const Clock& clock_;
     const std::stop_token stop_;
     const SigningKey key_ = SigningKey::generate();
+    /// How far the services' clock is ahead of ours. Unknown until the first answer.
+    std::optional<std::chrono::system_clock::duration> ahead_;
     std::string session_id_;
 };
 

@@ -1,6 +1,7 @@
 #include "accounts/minecraft_identity.h"
 
 #include "accounts/microsoft_services.h"
+#include "accounts/sign_in_answers.h"
 #include "core/crypto/crypto.h"
 #include "core/text/text.h"
 
@@ -61,6 +62,7 @@ std::string MinecraftIdentity::ask(const std::string& uuid, const std::string& a
         with_prefix(not_checked, [&] { return web_.send_guarded_request(client, request, stop); });
     if (response.status() == 401 || response.status() == 403)
         return "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.";
+    if (response.status() == 404) throw Error(no_minecraft_profile);
     with_prefix(not_checked, [&] { response.fail_on_error_status(); });
     const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
                                           [&] { return response.json<McProfile>(json::Quotes::left_out); });

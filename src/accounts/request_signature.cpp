@@ -21,10 +21,10 @@ json::Object proof_key_jwk(const SigningKey& key) {
             {"y", to_base64url(key.y())}};
 }
 
-std::uint64_t signature_timestamp(const Clock& clock) {
+std::uint64_t signature_timestamp(std::chrono::system_clock::time_point time) {
     constexpr std::uint64_t from_1601_to_1970 = 116444736000000000;
     using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
-    const std::int64_t since_1970 = std::chrono::floor<Ticks>(clock.now().time_since_epoch()).count();
+    const std::int64_t since_1970 = std::chrono::floor<Ticks>(time.time_since_epoch()).count();
     return from_1601_to_1970 + static_cast<std::uint64_t>(std::max<std::int64_t>(since_1970, 0));
 }
 

@@ -39,6 +39,14 @@ std::string required_json_string(const json::Value& answer, std::string_view key
     return text;
 }
 
+std::optional<std::string> xbox_refusal(const json::Value& answer) {
+    const json::Value* reason = answer.find("XErr");
+    const std::uint64_t* number = reason ? reason->get<std::uint64_t>() : nullptr;
+    if (!number) return std::nullopt;
+    return "Xbox-Anmeldung abgelehnt (XErr " + std::to_string(*number) +
+           "). Bitte Xbox-Profil und Kontoeinstellungen prüfen.";
+}
+
 std::string xbox_user_hash(const json::Value& answer) {
     const json::Value* users = answer.find({"DisplayClaims", "xui"});
     const json::Array* list = users ? users->get<json::Array>() : nullptr;

@@ -21,13 +21,8 @@ std::string refresh_step_error_text(RefreshStep step, int status, const json::Va
     if (status >= 500) {
         return "Anmeldedienst vorübergehend nicht verfügbar. Bitte später manuell erneut versuchen.";
     }
-    if (step == RefreshStep::Xsts) {
-        const json::Value* reason = answer.find("XErr");
-        const std::uint64_t* number = reason ? reason->get<std::uint64_t>() : nullptr;
-        if (!number) return "Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").";
-        return "Xbox-Anmeldung abgelehnt (XErr " + std::to_string(*number) +
-               "). Bitte Xbox-Profil und Kontoeinstellungen prüfen.";
-    }
+    if (step == RefreshStep::Xsts)
+        return xbox_refusal(answer).value_or("Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").");
     if (step == RefreshStep::Minecraft) {
         const std::string_view key = answer.find("errorMessage") ? "errorMessage" : "developerMessage";
         if (to_lower_ascii(answer.text_at(key)).find("app registration") != std::string::npos) {
@@ -36,9 +31,7 @@ std::string refresh_step_error_text(RefreshStep step, int status, const json::Va
                    "Ausweichlogin.";
         }
     }
-    if (step == RefreshStep::Profile && status == 404) {
-        return "Für dieses Konto wurde kein Minecraft-Java-Profil gefunden.";
-    }
+    if (step == RefreshStep::Profile && status == 404) return no_minecraft_profile;
     return "Anmeldeschritt " + std::string(step_names[static_cast<int>(step)]) + " abgelehnt (HTTP " +
            http_status + "). Keine automatische Wiederholung.";
 }

@@ -1,4 +1,4 @@
-// The records of many projects: 200 in a request, which keeps its address short enough.
+// The records of many projects or versions: 200 in a request, which keeps its address short enough.
 #pragma once
 
 #include "core/http/web.h"

@@ -42,6 +42,12 @@ std::string sort_index(const std::string& sort) {
                                                                                              : "relevance";
 }
 
+/// A number in base 62 of 64 bits. Modrinth refuses to look for several when one can't be any.
+bool may_be_an_id(const std::string& text) {
+    constexpr std::string_view digits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    return !text.empty() && text.size() <= 11 && text.find_first_not_of(digits) == text.npos;
+}
+
 std::optional<std::string> text_under(const json::Value& object, std::string_view key) {
     const json::Value* member = object.find(key);
     if (member == nullptr || member->get<std::string>() == nullptr) return std::nullopt;
@@ -86,20 +92,33 @@ ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id
     return ask<ModrinthModDetail>({.url = api_ + "/project/" + path_part(project_id)}, stop, admission);
 }
 
+template <class T, class AskForOne>
+std::vector<T> Modrinth::ask_for_many(const std::string& path, const Texts& ids, std::stop_token stop,
+                                      AskForOne ask_for_one) const {
+    const auto ask_for_all = [&](const Texts& some, std::stop_token inner) {
+        const http::Form query = {{"ids", json::write_compact_json(some)}};
+        return ask<std::vector<T>>({.url = api_ + path + query_part(query)}, inner, http::Admission::awaited);
+    };
+    return fetch_many_projects<T>(ids, std::move(stop), ask_for_all, ask_for_one);
+}
+
 std::vector<ModrinthModDetail> Modrinth::fetch_modrinth_projects(const Texts& project_ids,
                                                                  std::stop_token stop) const {
-    return fetch_many_projects<ModrinthModDetail>(
-        project_ids, std::move(stop),
-        [&](const Texts& ids, std::stop_token inner) {
-            const http::Form query = {{"ids", json::write_compact_json(ids)}};
-            return ask<std::vector<ModrinthModDetail>>({.url = api_ + "/projects" + query_part(query)}, inner,
-                                                       awaited);
-        },
+    return ask_for_many<ModrinthModDetail>(
+        "/projects", project_ids, std::move(stop),
         [&](const std::string& id, std::stop_token inner) { return fetch_modrinth_project(id, inner); });
 }
 
 ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const {
     return ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
+}
+
+std::vector<ModrinthVersion> Modrinth::fetch_modrinth_versions(Texts version_ids,
+                                                               std::stop_token stop) const {
+    std::erase_if(version_ids, [](const std::string& id) { return !may_be_an_id(id); });
+    return ask_for_many<ModrinthVersion>(
+        "/versions", version_ids, std::move(stop),
+        [&](const std::string& id, std::stop_token inner) { return fetch_modrinth_version(id, inner); });
 }
 
 std::vector<ModrinthVersion> Modrinth::fetch_modrinth_project_versions(const std::string& project_id,

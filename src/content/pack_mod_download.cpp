@@ -29,7 +29,7 @@ std::optional<std::uint64_t> curseforge_file_id(const TorvaneModpackMod& mod) {
 TorvaneModpackMod
 PackModResolver::resolve_modpack_mod_download(const TorvaneModpackMod& mod, const GameFilter& game,
                                               std::string_view channel, std::stop_token stop,
-                                              std::optional<ModrinthVersion>* version) const {
+                                              std::optional<ModrinthVersion>& version) const {
     if (is_asked_of_curseforge(mod)) {
         const std::optional<std::uint64_t> file_id = curseforge_file_id(mod);
         if (!file_id) throw Error("CurseForge-Datei-ID fehlt für " + mod.fileName);
@@ -38,16 +38,14 @@ PackModResolver::resolve_modpack_mod_download(const TorvaneModpackMod& mod, cons
     if (!is_asked_of_modrinth(mod)) return mod;
 
     const bool names_project = mod.source == "modrinth-project";
-    ModrinthVersion chosen = names_project ? version_of_project(mod, game, channel, stop)
-                                           : named_version(mod, game, channel, stop);
-    const ModrinthFile* file = chosen.main_file();
+    if (!version)
+        version = names_project ? version_of_project(mod, game, channel, stop)
+                                : named_version(mod, game, channel, stop);
+    const ModrinthFile* file = version->main_file();
     if (file == nullptr)
         throw Error(names_project ? "Keine Download-Datei für " + mod.id + " gefunden"
                                   : "Keine Download-Datei gefunden");
-    TorvaneModpackMod resolved{mod.id,    "modrinth",          chosen.id,   file->filename,
-                               file->url, file->hashes.sha512, mod.required};
-    if (version != nullptr) *version = std::move(chosen);
-    return resolved;
+    return {mod.id, "modrinth", version->id, file->filename, file->url, file->hashes.sha512, mod.required};
 }
 
 TorvaneModpackMod PackModResolver::resolve_curseforge_file(TorvaneModpackMod mod, const CurseForgeFile& file,

@@ -28,11 +28,11 @@ public:
         : modrinth_(modrinth), curseforge_(curseforge), curseforge_files_(curseforge_files) {}
 
     /// The mod with its file's name, address and digest. A file that must be fetched by hand fails with
-    /// curseforge_manual_download_marker. `version` gets the Modrinth version, when one was asked for. A
-    /// Modrinth that is silent is an http::TimedOut.
+    /// curseforge_manual_download_marker. `version` gets the mod's Modrinth version; when it is there
+    /// already, nobody is asked. A Modrinth that is silent is an http::TimedOut.
     TorvaneModpackMod resolve_modpack_mod_download(const TorvaneModpackMod& mod, const GameFilter& game,
                                                    std::string_view channel, std::stop_token stop,
-                                                   std::optional<ModrinthVersion>* version = nullptr) const;
+                                                   std::optional<ModrinthVersion>& version) const;
     /// The same for a CurseForge mod whose file's record is at hand.
     TorvaneModpackMod resolve_curseforge_file(TorvaneModpackMod mod, const CurseForgeFile& file,
                                               std::stop_token stop) const;

@@ -171,7 +171,9 @@ TorvaneModpackDetail TorvaneCatalog::fetch_torvane_modpack_detail(const std::str
     const std::string body =
         with_prefix("Modpack-API: Antwort konnte nicht gelesen werden (" + status + "): ",
                     [&] { return to_valid_utf8(response.text()); });
-    if (!response.ok()) throw Error("Modpack-API: " + status + " für " + id + ": " + body);
+    const std::string failure = "Modpack-API: " + status + " für " + id + ": " + body;
+    if (response.status() == 404) throw UnknownModpack(failure);
+    if (!response.ok()) throw Error(failure);
     try {
         auto raw = json::read_record_text<RawTorvaneModpackDetail>(body);
         auto& files = !raw.files.empty()             ? raw.files

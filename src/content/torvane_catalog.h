@@ -15,6 +15,12 @@ struct TorvaneModpackDetail;
 /// For the questions that a launch has to wait for.
 inline constexpr std::chrono::seconds time_limit_before_launch{45};
 
+/// The maker's site has answered, and has no such modpack, or no longer.
+class UnknownModpack : public Error {
+public:
+    using Error::Error;
+};
+
 class TorvaneCatalog {
 public:
     TorvaneCatalog(const PlatformAccess& access, DiagnosticLog& log) : access_(access), log_(log) {}

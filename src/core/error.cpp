@@ -1,6 +1,6 @@
 #include "core/error.h"
 
-#include <cstdio>
+#include <iostream>
 #include <system_error>
 
 SystemError::SystemError(int error_number)
@@ -9,13 +9,12 @@ SystemError::SystemError(int error_number)
       number_(error_number) {}
 
 void report_lost_exception(std::string_view where) noexcept {
-    const int length = static_cast<int>(where.size());
     try {
         throw;
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "%.*s failed: %s\n", length, where.data(), error.what());
+        std::cerr << where << " failed: " << error.what() << '\n';
     } catch (...) {
-        std::fprintf(stderr, "%.*s failed\n", length, where.data());
+        std::cerr << where << " failed\n";
     }
 }
 

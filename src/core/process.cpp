@@ -14,10 +14,15 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
 #include <csignal>
+#include <deque>
+#include <future>
 #include <iostream>
 #include <limits>
 #include <mutex>
+#include <set>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -26,6 +31,57 @@ namespace {
 /// Most functions here return their error's number.
 void require(int error) {
     if (error != 0) throw SystemError(error);
+}
+
+/// To Linux, a program's parent is the thread that has started it, and a sandbox may end with its parent. So
+/// the threads that start programs never end. There are as many as were ever needed at once: a disk that
+/// doesn't answer may keep one.
+class StartingThreads {
+public:
+    /// Runs it on one of them, and gives what it gives.
+    int run(std::function<int()> start) {
+        std::packaged_task<int()> task(std::move(start));
+        std::future<int> result = task.get_future();
+        {
+            std::lock_guard lock(mutex_);
+            if (waiting_.size() >= idle_) add_thread();
+            waiting_.push_back(std::move(task));
+        }
+        changed_.notify_one();
+        return result.get();
+    }
+
+private:
+    void add_thread() {
+        try {
+            std::thread([this] { work(); }).detach();
+        } catch (const std::system_error& error) {
+            throw SystemError(error.code().value());
+        }
+    }
+    [[noreturn]] void work() {
+        std::unique_lock lock(mutex_);
+        for (;;) {
+            ++idle_;
+            changed_.wait(lock, [this] { return !waiting_.empty(); });
+            --idle_;
+            std::packaged_task<int()> task = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            task();
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex_; // guards what follows
+    std::condition_variable changed_;
+    std::deque<std::packaged_task<int()>> waiting_;
+    std::size_t idle_ = 0;
+};
+
+StartingThreads& starting_threads() {
+    static StartingThreads& threads = *new StartingThreads; // they use it to the very end
+    return threads;
 }
 
 /// What is to happen in the new process before the program starts.
@@ -83,7 +139,9 @@ public:
         require(posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF |
                                                            POSIX_SPAWN_SETPGROUP));
         pid_t pid = 0;
-        require(posix_spawn(&pid, program.c_str(), &actions_, &attributes_, arguments, variables));
+        require(starting_threads().run([&] {
+            return posix_spawn(&pid, program.c_str(), &actions_, &attributes_, arguments, variables);
+        }));
         return pid;
     }
 
@@ -130,6 +188,17 @@ std::string find_program(const Process::Options& options) {
     throw SystemError(ENOENT);
 }
 
+/// Names the program before the system's words, which don't tell what is missing.
+class NotStarted : public SystemError {
+public:
+    NotStarted(const std::string& program, const SystemError& cause)
+        : SystemError(cause), text_(to_valid_utf8(program) + ": " + cause.what()) {}
+    const char* what() const noexcept override { return text_.c_str(); }
+
+private:
+    std::string text_;
+};
+
 /// The form that the system takes lists of texts in.
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
@@ -167,8 +236,9 @@ std::size_t read_pipe(const Descriptor& pipe, char* into, std::size_t size, std:
 
 /// What the system tells of a process.
 struct ProcessStatus {
-    char state = 0; // 'Z' when it has ended and its status wasn't taken yet
-    std::string group, started;
+    std::string name; // of its program, or as it calls itself
+    char state = 0;   // 'Z' when it has ended and its status wasn't taken yet
+    std::string parent, group, started;
 };
 
 std::optional<ProcessStatus> status_of(const std::string& pid) {
@@ -179,25 +249,40 @@ std::optional<ProcessStatus> status_of(const std::string& pid) {
         return std::nullopt; // it has gone
     }
     // The program's name stands in brackets and may hold anything.
-    const std::size_t name_end = text.rfind(')');
+    const std::size_t name = text.find('(') + 1, name_end = text.rfind(')');
     if (name_end == text.npos) return std::nullopt;
     const std::vector<std::string_view> fields =
         split_white_space(std::string_view(text).substr(name_end + 1));
     if (fields.size() < 20) return std::nullopt;
-    return ProcessStatus{fields[0].front(), std::string(fields[2]), std::string(fields[19])};
+    return ProcessStatus{text.substr(name, name_end - name), fields[0].front(), std::string(fields[1]),
+                         std::string(fields[2]), std::string(fields[19])};
 }
 
 bool runs(const ProcessStatus& status) { return status.state != 'Z' && status.state != 'X'; }
 
-bool group_runs(int group) {
-    const std::string wanted = std::to_string(group);
-    std::vector<FolderEntry> processes;
-    pass_over_errors([&] { processes = list_folder("/proc"); });
-    return std::ranges::any_of(processes, [&](const FolderEntry& entry) {
-        if (!parse_number(entry.name)) return false;
-        const std::optional<ProcessStatus> status = status_of(entry.name);
-        return status && status->group == wanted && runs(*status);
-    });
+/// By their numbers.
+using ProcessList = std::map<std::string, ProcessStatus, std::less<>>;
+
+ProcessList running_processes() {
+    ProcessList running;
+    for (const FolderEntry& entry : list_folder("/proc")) {
+        if (!parse_number(entry.name)) continue;
+        std::optional<ProcessStatus> status = status_of(entry.name);
+        if (status && runs(*status)) running.emplace(entry.name, std::move(*status));
+    }
+    return running;
+}
+
+/// The process and its ancestors up to `first`; empty when it doesn't descend from that.
+std::vector<std::string> line_of_descent(const ProcessList& running, const std::string& pid,
+                                         const std::string& first) {
+    std::vector<std::string> line;
+    for (auto found = running.find(pid); found != running.end() && line.size() < running.size();
+         found = running.find(found->second.parent)) {
+        line.push_back(found->first);
+        if (found->first == first) return line;
+    }
+    return {};
 }
 
 } // namespace
@@ -229,8 +314,12 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
     state_->input = preparation.connect(STDIN_FILENO, options.input);
     state_->output = preparation.connect(STDOUT_FILENO, options.output);
     state_->errors = preparation.connect(STDERR_FILENO, options.errors);
-    pid_ = state_->pid = preparation.start(find_program(options), options.folder,
-                                           pointers_to(arguments).data(), pointers_to(variables).data());
+    try {
+        pid_ = state_->pid = preparation.start(find_program(options), options.folder,
+                                               pointers_to(arguments).data(), pointers_to(variables).data());
+    } catch (const SystemError& error) {
+        throw NotStarted(options.arguments[0], error);
+    }
     state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid_, 0)));
     if (state_->ended.number() < 0) {
         const int error = errno;
@@ -340,20 +429,60 @@ std::optional<Process::Exit> Process::wait_and_read(const Taker& output, const T
 void Process::terminate() { state_->signal_group(SIGTERM); }
 void Process::kill() { state_->signal_group(SIGKILL); }
 
-bool Process::wait_for_group(std::stop_token stop, std::optional<std::chrono::milliseconds> limit) {
-    const auto end = std::chrono::steady_clock::now() + limit.value_or(0ms);
-    // Only a program itself tells its end; for what it has started we have to look.
-    if (!wait_readable(state_->ended.number(), stop, limit)) return false;
-    while (group_runs(pid_)) {
-        if (limit && std::chrono::steady_clock::now() >= end) return false;
-        if (!sleep_for(20ms, stop)) throw Stopped();
+WrappedProgram::WrappedProgram(const Process& wrapper, std::string_view name) {
+    const ProcessList running = running_processes();
+    const std::string first = std::to_string(wrapper.pid());
+    std::set<std::string> programs, wrappers, descendants;
+    if (running.contains(first)) wrappers.insert(first);
+    for (const auto& [pid, status] : running) {
+        const std::vector<std::string> line = line_of_descent(running, pid, first);
+        if (!line.empty()) descendants.insert(pid);
+        if (status.name != name || (line.empty() && status.group != first)) continue;
+        programs.insert(pid);
+        wrappers.insert(line.begin(), line.end());
     }
-    return true;
+    if (programs.empty()) programs = descendants;
+
+    const auto hold = [&](const std::string& pid, std::vector<Descriptor>& into) {
+        Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, *parse_number(pid), 0)));
+        // Held now, it is the one that was found, or that has ended and the number is another's.
+        const std::optional<ProcessStatus> now = status_of(pid);
+        if (process.number() >= 0 && now && now->started == running.at(pid).started)
+            into.push_back(std::move(process));
+    };
+    for (const std::string& pid : programs) hold(pid, programs_);
+    for (const std::string& pid : wrappers) {
+        if (!programs.contains(pid)) hold(pid, wrappers_);
+    }
 }
 
-void Process::kill_group() {
-    // A group keeps its number as long as something runs in it.
-    if (group_runs(pid_)) ::kill(-pid_, SIGKILL);
+namespace {
+
+void signal_all(const std::vector<Descriptor>& processes, int signal) {
+    for (const Descriptor& process : processes)
+        syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0);
+}
+
+} // namespace
+
+void WrappedProgram::terminate() const { signal_all(programs_, SIGTERM); }
+
+void WrappedProgram::kill() const {
+    signal_all(programs_, SIGKILL);
+    signal_all(wrappers_, SIGKILL);
+}
+
+bool WrappedProgram::wait(std::stop_token stop, std::optional<std::chrono::milliseconds> limit) const {
+    using std::chrono::steady_clock;
+    const steady_clock::time_point start = steady_clock::now();
+    for (const std::vector<Descriptor>* processes : {&programs_, &wrappers_}) {
+        for (const Descriptor& process : *processes) {
+            const auto passed = std::chrono::floor<std::chrono::milliseconds>(steady_clock::now() - start);
+            if (!wait_readable(process.number(), stop, limit ? std::optional(*limit - passed) : std::nullopt))
+                return false;
+        }
+    }
+    return true;
 }
 
 FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,

@@ -2,6 +2,8 @@
 // waited for, and ended with all that they started.
 #pragma once
 
+#include "core/files/descriptor.h"
+
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -37,7 +39,8 @@ public:
         int signal = 0; // 0 for none
     };
 
-    /// Starts the program in a process group of its own. Throws SystemError when it can't be started.
+    /// Starts the program in a process group of its own. Throws SystemError when it can't be started. A
+    /// program that wants to end with its parent ends with us, not with the calling thread.
     explicit Process(const Options& options);
     Process(Process&& other) noexcept;
     /// The program goes on when it still runs.
@@ -76,17 +79,33 @@ public:
     void terminate();
     void kill();
 
-    /// Waits until nothing runs any more in the program's group: the program itself, and what it has started.
-    /// False when the time was over first; throws Stopped.
-    bool wait_for_group(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {});
-    /// Ends (SIGKILL) what runs in the group, also when the program itself has ended.
-    void kill_group();
-
 private:
     Process() = default;
     struct State;
     int pid_ = 0;
     std::unique_ptr<State> state_;
+};
+
+/// A program that was started behind wrappers, such as a sandbox, which may give it a session of its own or
+/// take it along when they end.
+class WrappedProgram {
+public:
+    /// Finds each process called `name` among those that `wrapper` and its descendants are, or in its group,
+    /// and the wrappers around it. What else it has started is left alone. Without one of that name, all that
+    /// `wrapper` has started counts as the program.
+    WrappedProgram(const Process& wrapper, std::string_view name);
+
+    /// Asks the program to end (SIGTERM). Its wrappers end with it.
+    void terminate() const;
+    /// Ends it and its wrappers (SIGKILL).
+    void kill() const;
+    /// Until all have ended. False when the time was over first; throws Stopped.
+    bool wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {}) const;
+
+private:
+    // Held by handles: whoever ends first may take away what the others were found by, and a signal reaches
+    // no stranger that has got a number since.
+    std::vector<Descriptor> programs_, wrappers_;
 };
 
 /// What a short program prints on its output, and how it ended; the output stops at `limit` bytes.

@@ -7,11 +7,7 @@
 #include "platform/system_values.h"
 #include "versions/download_progress.h"
 
-#include <poll.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <climits>
 #include <iostream>
 
 struct Hooks::Hook {
@@ -34,26 +30,6 @@ namespace {
 /// When the player ends it.
 constexpr std::chrono::seconds time_to_end(5);
 
-/// Passes on what a hook prints. The hook doesn't wait for whoever hears us: what finds no room for a second
-/// is lost, with all that follows until there is room again.
-class HookOutput {
-public:
-    void pass_on(std::string_view text) {
-        pollfd room{STDERR_FILENO, POLLOUT, 0};
-        while (!text.empty()) {
-            const bool has_room = poll(&room, 1, patience_) > 0;
-            patience_ = has_room ? 1000 : 0;
-            if (!has_room) return;
-            const std::string_view piece = text.substr(0, PIPE_BUF); // fits when a pipe takes anything
-            std::cerr << piece;
-            text.remove_prefix(piece.size());
-        }
-    }
-
-private:
-    int patience_ = 1000; // in milliseconds
-};
-
 } // namespace
 
 // Running them ----------------------------------------------------------------------------------------------
@@ -73,10 +49,9 @@ void Hooks::run(Hook& hook, std::stop_token stop,
     hook.process.set(process.identity());
     if (has_started) has_started(process.identity());
 
-    HookOutput output;
     std::optional<Process::Exit> exit;
     try {
-        exit = process.wait_and_read([&](std::string_view text) { output.pass_on(text); }, {}, stop);
+        exit = process.wait_and_read([](std::string_view text) { std::cerr << text; }, {}, stop);
     } catch (const Stopped&) {
         if (hook.time == Hook::Time::pre_launch) process.terminate();
         throw;

@@ -41,12 +41,13 @@ struct json::Describe<QuiltLoaderEntry> {
 namespace {
 
 /// What Fabric's or Quilt's service lists for a game.
-/// One that it doesn't know gets an empty list, with an error's status.
+/// One that it doesn't know gets an error's status: Fabric's 400 with an empty list, Quilt's 404.
 std::string fetch_list(http::Web& web, ModLoader loader, const std::string& game_version,
                        std::stop_token stop) {
     return fetch_loader_text(web, loader, "/" + percent_encode(game_version), time_for_loader_list, stop,
-                             [](http::Response& response) -> std::string {
+                             [loader](http::Response& response) -> std::string {
                                  if (response.status() == 400 && trim(response.text()) == "[]") return "[]";
+                                 if (response.status() == 404 && loader == ModLoader::quilt) return "[]";
                                  response.fail_unless_ok();
                                  return response.text();
                              });

@@ -52,7 +52,9 @@ void replace_broken_mods(const Context& context, const Profiles::AtWork& work,
 
 bool lags_behind(const TorvanePackState& state, const TorvaneModpackDetail& detail) {
     const auto required = [](const std::vector<content::TorvaneModpackFile>& files) {
-        return std::count_if(files.begin(), files.end(), [](const auto& file) { return file.required; });
+        return std::ranges::count_if(files, [](const content::TorvaneModpackFile& file) {
+            return file.required && !names_a_record(file);
+        });
     };
     return pack_has_changed(state, detail) || required(state.files) < required(detail.files);
 }
@@ -73,7 +75,13 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     const bool is_whole = !lists_one_of(*state, mods.broken) &&
                           check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
     std::shared_ptr<const TorvaneModpackDetail> detail;
-    pass_over_errors([&] { detail = *question.answer->wait(stop); });
+    try {
+        detail = *question.answer->wait(stop);
+    } catch (const content::UnknownModpack&) {
+        return false; // what is missing can't be had any more, so the player plays without it
+    } catch (const Error&) {
+        // It counts only when there is something to repair.
+    }
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {
         // An older record of the profile may have been saved since the pack moved on.
         if (!detail || follows_pack(work.profile, detail->modpack)) return false;
@@ -85,7 +93,8 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     try {
         // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(context, work, std::move(*state), **question.answer->wait(stop), stop);
+        refresh_torvane_modpack(context.patient(), work, std::move(*state), **question.answer->wait(stop),
+                                stop);
     } catch (const Error& error) {
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
         throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);

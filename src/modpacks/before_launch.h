@@ -27,7 +27,7 @@ struct CheckedProfile {
 };
 
 /// Takes the turn. A site that doesn't answer ends the launch only when files are missing too, and a broken
-/// mod when it can't be had again.
+/// mod when it can't be had again. A pack that the site no longer has is played as it is.
 CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
                                    PackQuestion question, std::stop_token stop);
 

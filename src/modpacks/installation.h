@@ -24,7 +24,7 @@ struct Context {
     content::Room& content;
     content::Modrinth modrinth;
 
-    /// For one piece of work that may wait for Modrinth; the check before a launch doesn't.
+    /// For one piece of work that asks Modrinth for many things, and waits when it takes no more.
     Context patient() const { return {base, profiles, content, modrinth.patient()}; }
 
     /// For an unknown id, the directory that a profile with this id would have.

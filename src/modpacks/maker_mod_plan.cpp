@@ -12,6 +12,22 @@ using content::ModrinthDependency, content::ModrinthVersion, content::TorvaneMod
 
 constexpr std::uint32_t lookups_at_once = 16;
 
+/// As far as Modrinth knows them, by their ids. The others are to be asked for one by one: an answer then
+/// tells what is wrong, and packs also have a project's id there.
+std::map<std::string, ModrinthVersion> fetch_versions(const Context& context, SilentServices& silent,
+                                                      const std::vector<std::string>& ids,
+                                                      std::stop_token stop) {
+    std::map<std::string, ModrinthVersion> versions;
+    if (ids.empty()) return versions;
+    pass_over_errors([&] {
+        silent.ask("modrinth", [&] {
+            for (ModrinthVersion& version : context.modrinth.fetch_modrinth_versions(ids, stop))
+                versions.emplace(version.id, std::move(version));
+        });
+    });
+    return versions;
+}
+
 /// Adds what Modrinth mods require, and what that requires:
 /// one round of lookups for each step away from the pack.
 class Dependencies {
@@ -89,10 +105,16 @@ private:
 
     void ask(const std::set<Question>& questions, std::stop_token stop) {
         std::vector<std::pair<const Question, Answer>*> open;
+        std::vector<std::string> version_ids;
         for (const Question& question : questions) {
-            if (const auto [answer, is_new] = answers_.try_emplace(question); is_new)
-                open.push_back(&*answer);
+            const auto [answer, is_new] = answers_.try_emplace(question);
+            if (!is_new) continue;
+            open.push_back(&*answer);
+            if (question.first == Kind::version) version_ids.push_back(question.second);
         }
+        for (auto& [id, version] : fetch_versions(context_, silent_, version_ids, stop))
+            answers_[{Kind::version, id}].version = std::move(version);
+        std::erase_if(open, [](const auto* each) { return each->second.version.has_value(); });
         const content::Modrinth& modrinth = context_.modrinth;
         const auto ask_one = [&](std::pair<const Question, Answer>* each, std::stop_token inner) {
             const std::string& id = each->first.second;
@@ -238,16 +260,27 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
 void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     std::vector<std::size_t> open;
     std::vector<std::uint64_t> file_ids;
+    std::vector<std::string> version_ids;
     const auto file_id_of = [](const TorvaneModpackMod& mod) {
         return is_asked_of_curseforge(mod) ? content::curseforge_file_id(mod) : std::nullopt;
+    };
+    const auto version_id_of = [](const TorvaneModpackMod& mod) {
+        return content::is_asked_of_modrinth(mod) ? content::modrinth_source_id(mod) : std::nullopt;
     };
     for (std::size_t place = 0; place < resolutions_.size(); ++place) {
         const TorvaneModpackMod& mod = detail_.mods[place];
         if (resolutions_[place].mod || (only_curseforge && !is_asked_of_curseforge(mod))) continue;
         open.push_back(place);
         if (const std::optional<std::uint64_t> id = file_id_of(mod)) file_ids.push_back(*id);
+        if (const std::optional<std::string> id = version_id_of(mod)) version_ids.push_back(*id);
     }
     const CurseForgeFileRecords records(context_.content.curseforge, file_ids, stop);
+    const std::map<std::string, ModrinthVersion> versions =
+        fetch_versions(context_, silent_, version_ids, stop);
+    for (const std::size_t place : open) {
+        const auto known = versions.find(version_id_of(detail_.mods[place]).value_or(""));
+        if (known != versions.end()) resolutions_[place].version = known->second;
+    }
 
     const content::PackModResolver resolver(context_.modrinth, context_.content.curseforge,
                                             context_.content.curseforge_files);
@@ -262,10 +295,10 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
             resolution.mod =
                 id ? resolver.resolve_curseforge_file(mod, records.at(*id), inner)
                    : resolver.resolve_modpack_mod_download(mod, {pack.mcVersion, pack.loader}, pack.channel,
-                                                           inner, &resolution.version);
+                                                           inner, resolution.version);
         };
         try {
-            content::is_asked_of_modrinth(mod) ? silent_.ask("modrinth", ask) : ask();
+            content::is_asked_of_modrinth(mod) && !resolution.version ? silent_.ask("modrinth", ask) : ask();
         } catch (const Error& error) {
             resolution.error = error.what();
         }

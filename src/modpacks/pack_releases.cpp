@@ -35,25 +35,27 @@ std::string to_the_second(const std::string& date) {
     return date.substr(0, std::string_view("2026-01-01T00:00:00").size());
 }
 
-/// Of a release that isn't listed for this game. A withdrawn one can't be had, or only by its number.
-bool is_for_another_game(const Context& context, Platform platform, const std::string& id,
-                         const content::GameFilter& game, std::stop_token stop) {
-    std::vector<std::string> made_for;
+/// What tells of a release that isn't listed for the profile's game whether it was made for another.
+struct UnlistedRelease {
+    std::vector<std::string> game_versions; // on CurseForge, the loaders are among them, or aren't told
+    std::string date;
+};
+
+/// Empty for a withdrawn one, which can't be had, or only by its number.
+UnlistedRelease look_up(const Context& context, Platform platform, const std::string& id,
+                        std::stop_token stop) {
+    UnlistedRelease release;
     pass_over_errors([&] {
         if (platform == Platform::modrinth) {
-            const content::ModrinthVersion version = context.modrinth.fetch_modrinth_version(id, stop);
-            made_for = version.game_versions;
-            made_for.insert(made_for.end(), version.loaders.begin(), version.loaders.end());
+            content::ModrinthVersion version = context.modrinth.fetch_modrinth_version(id, stop);
+            release = {std::move(version.game_versions), std::move(version.date_published)};
         } else if (const std::optional<std::uint64_t> number = parse_number(id)) {
-            made_for = context.content.curseforge.fetch_curseforge_file(*number, stop, "").gameVersions;
+            content::CurseForgeFile file =
+                context.content.curseforge.fetch_curseforge_file(*number, stop, "");
+            release = {std::move(file.gameVersions), std::move(file.fileDate)};
         }
     });
-    const auto is_named = [&](const std::string& wanted) {
-        return std::ranges::any_of(
-            made_for, [&](const std::string& known) { return equal_ignoring_ascii_case(known, wanted); });
-    };
-    return !made_for.empty() &&
-           !(is_named(game.game_version) && (game.loader.empty() || is_named(game.loader)));
+    return release;
 }
 
 } // namespace
@@ -85,14 +87,21 @@ std::vector<PackRelease> fetch_pack_updates(const Context& context, Platform pla
                                             const content::GameFilter& filter, std::stop_token stop) {
     std::vector<PackRelease> releases =
         fetch_pack_releases(context, platform, installed.projectId, filter, stop);
+    std::string date = installed.versionDate;
     const auto listed = std::ranges::find(releases, installed.versionId, &PackRelease::id);
-    if (listed == releases.end() && !releases.empty() &&
-        is_for_another_game(context, platform, installed.versionId, filter, stop))
-        return releases;
-    const std::string date = to_the_second(
-        listed != releases.end() && !listed->date.empty() ? listed->date : installed.versionDate);
+    if (listed != releases.end()) {
+        if (!listed->date.empty()) date = listed->date;
+    } else if (!releases.empty()) {
+        const UnlistedRelease own = look_up(context, platform, installed.versionId, stop);
+        const auto is_this_game = [&](const std::string& version) {
+            return equal_ignoring_ascii_case(version, filter.game_version);
+        };
+        if (!own.game_versions.empty() && std::ranges::none_of(own.game_versions, is_this_game))
+            return releases;
+        if (date.empty()) date = own.date;
+    }
     std::erase_if(releases, [&](const PackRelease& release) {
-        return !release.date.empty() && to_the_second(release.date) < date;
+        return !release.date.empty() && to_the_second(release.date) < to_the_second(date);
     });
     return releases;
 }

@@ -17,7 +17,7 @@ namespace {
 enum class MrEnvSupport { required, optional, unsupported };
 
 struct MrEnv {
-    std::optional<MrEnvSupport> client;
+    json::OrUnknown<MrEnvSupport> client; // its authors also write "unknown"
 };
 
 struct MrIndexFile {
@@ -227,7 +227,8 @@ void PlatformPack::read_modrinth_index(std::uint64_t longest) {
     loader = mrpack_loader_from_dependencies(index.dependencies);
     override_prefixes_ = {"overrides/", "client-overrides/"};
     for (MrIndexFile& entry : index.files) {
-        const std::optional<MrEnvSupport> client = entry.env ? entry.env->client : std::nullopt;
+        const auto* told = entry.env ? std::get_if<MrEnvSupport>(&entry.env->client) : nullptr;
+        const MrEnvSupport client = told != nullptr ? *told : MrEnvSupport::required;
         if (client == MrEnvSupport::unsupported) continue;
         ListedFile file = listed_in_index(std::move(entry), client == MrEnvSupport::optional);
         if (!ownership::is_a_record(file.target)) index_.push_back(std::move(file));

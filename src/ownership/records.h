@@ -47,7 +47,8 @@ public:
     bool is_offered(const std::string& path) const;
     /// Whether the profile's modpack has brought both, or a server.
     bool are_listed_together(const std::string& path, const std::string& other) const;
-    /// Whether it is mandatory, and hadn't lain there before. Such a mod doesn't leave with the profile.
+    /// Whether it is mandatory, and hadn't lain there before, or only offered, switched on and nobody
+    /// else's. Such a mod doesn't leave with the profile: each gets its own.
     bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
     std::string game() const;

@@ -4,6 +4,8 @@
 #include "core/services.h"
 #include "core/text/text.h"
 
+#include <algorithm>
+
 namespace {
 
 struct LogPasteService {
@@ -101,13 +103,28 @@ std::string normalize_line_endings(std::string_view text) {
     return normal;
 }
 
+std::string_view end_that_is_kept(std::string_view text, std::string_view beside) {
+    constexpr std::size_t most_bytes = 10 << 20;
+    constexpr std::ptrdiff_t most_lines = 25'000;
+    std::size_t start = text.size(), line_end = text.size();
+    for (auto breaks = std::ranges::count(beside, '\n'); breaks < most_lines && start > 0; ++breaks) {
+        const std::size_t line_break = line_end == 0 ? text.npos : text.rfind('\n', line_end - 1);
+        const std::size_t line = line_break == text.npos ? 0 : line_break + 1;
+        if (text.size() - line + beside.size() > most_bytes) break;
+        start = line;
+        line_end = line_break;
+    }
+    return start == text.size() ? text : text.substr(start);
+}
+
 std::string upload_log_to_paste_service(http::Web& web, const KnownTokens& tokens, std::string text,
                                         std::stop_token stop) {
     const auto service = read_services<LogPasteService>("logPaste");
-    const auto request =
-        http::Request::form(service.api + "/1/log", {{"content", tokens.redact(std::move(text))}});
-    const http::Client client{.time_limit = std::chrono::seconds(30)};
-    http::Response response = web.send_guarded_request(client, request, stop);
+    text = tokens.redact(std::move(text));
+    auto request =
+        http::Request::form(service.api + "/1/log", {{"content", std::string(end_that_is_kept(text))}});
+    request.idle_limit = std::chrono::seconds(30);
+    http::Response response = web.send_guarded_request({}, request, stop);
     response.fail_on_error_status();
     const auto answer = http::decode<LogPasteResponse>(response, http::BrokenBody::own_text);
     if (!answer.success) throw Error(answer.error.value_or("Upload fehlgeschlagen"));

@@ -120,24 +120,11 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
 }
 
 std::string read_log_text(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop) {
-    constexpr std::size_t longest_part = 16 << 20;
-    std::string first, rest;
-    std::size_t left_out = 0;
-    const auto keep_end_of_rest = [&] {
-        const std::size_t cut = rest.find('\n', rest.size() - longest_part - 1) + 1;
-        left_out += cut;
-        rest.erase(0, cut);
-    };
+    constexpr std::size_t least_kept = 16 << 20;
+    std::string text;
     const auto take = [&](std::string_view line) {
-        if (rest.empty() && first.size() + line.size() <= longest_part) {
-            first += line;
-            return;
-        }
-        rest += line;
-        if (rest.size() > 3 * longest_part) keep_end_of_rest();
+        text += line;
+        if (text.size() > 2 * least_kept) text.erase(0, text.find('\n', text.size() - least_kept - 1) + 1);
     };
-    if (!for_each_log_line(profiles, path, stop, take)) return {};
-    if (left_out > 0 || first.size() + rest.size() > 2 * longest_part) keep_end_of_rest();
-    if (left_out > 0) first += "----- " + std::to_string(left_out >> 20) + " MiB ausgelassen -----\n";
-    return first + rest;
+    return for_each_log_line(profiles, path, stop, take) ? text : "";
 }

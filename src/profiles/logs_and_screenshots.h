@@ -36,5 +36,5 @@ std::vector<std::string> read_profile_log_lines(Profiles& profiles, const std::s
                                                 std::stop_token stop = {});
 
 /// A log to be shared, unpacked when its name ends in ".gz": of a damaged one what could be unpacked. Of more
-/// than 32 MiB come the whole lines of the first and the last 16 MiB, and between them one that says so.
+/// than 32 MiB come the last whole lines, some 16 MiB or more. The paste service keeps less.
 std::string read_log_text(Profiles& profiles, const std::filesystem::path& path, std::stop_token stop = {});

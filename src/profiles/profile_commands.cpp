@@ -34,8 +34,10 @@ void add_profile_commands(Commands& commands, Profiles& profiles, const ProfileN
                      !neighbours.is_signed_in(*profile.accountUuid)) {
                      throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
                  }
-                 if (profile.gameDir && (!stored || profile.gameDir != stored->gameDir))
+                 if (stored && profile.gameDir && profile.gameDir != stored->gameDir) {
                      check_game_dir(*profile.gameDir);
+                     profiles.make_game_dir(profile); // a profile that was played needs one that is there
+                 }
                  return profiles.replace_profile(std::move(profile));
              })
         .in_order("profiles");

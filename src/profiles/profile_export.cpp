@@ -70,8 +70,8 @@ Selection select_usual_files(const fs::path& game_dir, const ExportOptions& opti
     return selection;
 }
 
-/// Each profile gets its own mandatory mods. Those of another would lie beside them one day.
-void leave_out_mandatory_mods(Profiles& profiles, const fs::path& game_dir, Selection& selection) {
+/// Each profile gets its own of them. Those of another would lie beside them one day.
+void leave_out_the_makers_mods(Profiles& profiles, const fs::path& game_dir, Selection& selection) {
     const ownership::Records records = profiles.records_of(game_dir);
     std::erase_if(selection.files, [&](const Exported& file) {
         return records.is_only_the_makers(file.source.lexically_relative(game_dir).native());
@@ -137,7 +137,7 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
     Selection selection = options.selectedPaths
                               ? select_picked_files(profiles, game_dir, *options.selectedPaths)
                               : select_usual_files(game_dir, options);
-    leave_out_mandatory_mods(profiles, game_dir, selection);
+    leave_out_the_makers_mods(profiles, game_dir, selection);
     ensure_output_not_selected(selection, output);
 
     ExportManifest manifest = describe(profile);

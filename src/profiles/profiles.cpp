@@ -325,6 +325,20 @@ std::filesystem::path Profiles::resolve_profile_game_dir(const std::string& id,
     return data_dir_ / "profiles" / id / ".minecraft";
 }
 
+void Profiles::ensure_played_folder_is_there(const Profile& profile) const {
+    const std::filesystem::path game_dir = resolve_profile_game_dir(profile);
+    const bool is_usual = game_dir == resolve_profile_game_dir(profile.id);
+    if (is_usual || !profile.lastPlayed || path_exists(game_dir, Links::followed)) return;
+    throw Error("Der Spielordner fehlt: " + to_valid_utf8(game_dir.native()) +
+                ". Bitte das Laufwerk einbinden oder im Profil einen anderen Ordner wählen.");
+}
+
+std::filesystem::path Profiles::make_game_dir(const Profile& profile) const {
+    const std::filesystem::path game_dir = resolve_profile_game_dir(profile);
+    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] { create_folders(game_dir); });
+    return game_dir;
+}
+
 Profile Profiles::find_profile(const std::string& id) {
     const ProfileStore store = load_profile_store();
     const Profile* profile = store.find(id);

@@ -77,6 +77,12 @@ public:
         return resolve_profile_game_dir(profile.id, profile.gameDir);
     }
 
+    /// Throws when the profile was played in a folder of its own that is missing: its disk isn't mounted. A
+    /// new folder in that place would hide what lies on the disk, and be hidden by it later.
+    void ensure_played_folder_is_there(const Profile& profile) const;
+    /// Makes the profile's game directory where there is none. An error names it.
+    std::filesystem::path make_game_dir(const Profile& profile) const;
+
     /// The ids of all profiles that play in this directory.
     std::vector<std::string> playing_in(const std::filesystem::path& game_dir);
     ownership::Records records_of(const std::filesystem::path& game_dir) {

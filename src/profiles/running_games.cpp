@@ -39,13 +39,13 @@ void RunningGames::register_running_game(GameInstance game, std::shared_ptr<Proc
 }
 
 void RunningGames::wait_for_rest_of_game(std::uint32_t pid, std::stop_token stop) {
-    std::shared_ptr<Process> process;
+    std::shared_ptr<const WrappedProgram> java;
     {
         std::lock_guard lock(mutex_);
         const auto entry = std::ranges::find(running_, pid, [](const Entry& e) { return e.game.pid; });
-        if (entry != running_.end() && entry->told_to_end) process = entry->process;
+        if (entry != running_.end()) java = entry->java;
     }
-    if (process) process->wait_for_group(stop);
+    if (java) java->wait(stop);
 }
 
 void RunningGames::unregister_running_game(std::uint32_t pid) {
@@ -121,14 +121,16 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     };
     const auto entry = find_entry();
     if (entry == running_.end()) return false;
-    const std::shared_ptr<Process> process = entry->process;
-    if (!entry->told_to_end && process->wait({}, std::chrono::milliseconds(0))) return false;
-    entry->told_to_end = true;
+    if (!entry->java) {
+        if (entry->process->wait({}, std::chrono::milliseconds(0))) return false;
+        entry->java = std::make_shared<WrappedProgram>(*entry->process, "java");
+    }
+    const std::shared_ptr<const WrappedProgram> java = entry->java;
     lock.unlock();
-    process->terminate();
-    if (!process->wait_for_group(stop, time_to_end_)) {
-        process->kill_group();
-        process->wait_for_group(stop);
+    java->terminate();
+    if (!java->wait(stop, time_to_end_)) {
+        java->kill();
+        java->wait(stop);
     }
     // The caller may want to start the profile again, or to delete it.
     lock.lock();

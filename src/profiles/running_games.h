@@ -59,7 +59,7 @@ public:
 
     void register_running_game(GameInstance game, std::shared_ptr<Process> process);
     /// For whoever follows the game, when its process has ended. A game that was told to end has ended when
-    /// all that it started has: behind a wrapper, Java still saves.
+    /// Java has: behind a wrapper, it still saves.
     void wait_for_rest_of_game(std::uint32_t pid, std::stop_token stop);
     void unregister_running_game(std::uint32_t pid);
     /// Sends "game-instances". The last list that is told is the newest, whoever tells it.
@@ -81,8 +81,8 @@ public:
     /// Whether the profile's game runs or is about to, or the hook after it still runs.
     bool is_in_use(const std::string& profile_id) const;
 
-    /// Ends a game with all that it started, and waits until its profile is free. False when the launcher
-    /// started no such game or it has ended by itself.
+    /// Ends a game, but not what it has opened, such as a browser, and waits until its profile is free. False
+    /// when the launcher started no such game or it has ended by itself.
     bool kill_game_process(std::uint32_t pid, std::stop_token stop);
     /// Ends all games at once; false when there was none.
     bool kill_all_games(std::stop_token stop);
@@ -91,7 +91,7 @@ private:
     struct Entry {
         GameInstance game;
         std::shared_ptr<Process> process;
-        bool told_to_end = false;
+        std::shared_ptr<const WrappedProgram> java = {}; // once it was told to end
     };
     const Entry* find(const std::string& profile_id) const;
     void refuse_when_playing(const std::string& profile_id) const;

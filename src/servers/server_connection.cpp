@@ -5,6 +5,8 @@
 #include <netdb.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+
 namespace servers {
 namespace {
 
@@ -44,12 +46,17 @@ ServerConnection::ServerConnection(const std::string& host, std::uint16_t port, 
     : end_(steady_clock::now() + limit.time), timed_out_(std::move(limit.error)), stop_(std::move(stop)) {
     const std::optional<Addresses> addresses = look_up_apart(host, port)->wait(stop_, time_left());
     if (!addresses) throw Error(timed_out_);
-    for (const addrinfo* address = addresses->get();; address = address->ai_next) {
+    std::vector<const addrinfo*> tried;
+    for (const addrinfo* address = addresses->get(); address; address = address->ai_next)
+        tried.push_back(address);
+    // As the game's Java does: the IPv6 address of a server behind a home's router often lets nobody in.
+    std::ranges::stable_partition(tried, [](const addrinfo* one) { return one->ai_family == AF_INET; });
+    for (const addrinfo* address : tried) {
         try {
             connect_to(*address);
             return;
         } catch (const SystemError&) {
-            if (!address->ai_next) throw;
+            if (address == tried.back()) throw;
         }
     }
 }

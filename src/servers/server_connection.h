@@ -17,7 +17,7 @@ public:
         std::string error; // thrown when it is over
     };
 
-    /// Looks the name up, just as it is given, and tries its addresses in their order.
+    /// Looks the name up, just as it is given, and tries its addresses in their order, IPv4 first.
     ServerConnection(const std::string& host, std::uint16_t port, TimeLimit limit, std::stop_token stop);
 
     void send(std::string_view bytes);

@@ -3,6 +3,8 @@
 #include "core/error.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/paths.h"
+#include "profiles/file_rules.h"
 #include "profiles/profile_in_making.h"
 #include "profiles/worlds.h"
 #include "sharing/external_formats.h"
@@ -62,28 +64,41 @@ void ensure_no_world_is_played(const fs::path& game_dir) {
     }
 }
 
+/// What lies directly in the game directory is chosen by its name alone. What no other category names is
+/// configuration: the scripts that make a world's blocks, a mod's maps and waypoints.
+bool is_wanted(const std::string& name, const ImportCategories& wanted) {
+    const std::pair<std::string_view, bool> known_names[] = {
+        {"mods", wanted.mods},
+        {"options.txt", wanted.options},
+        {"servers.dat", wanted.options},
+        {"saves", wanted.worlds},
+        {"backups", wanted.worlds},
+        {"resourcepacks", wanted.resourcepacks},
+        {"shaderpacks", wanted.shaderpacks},
+        {"screenshots", wanted.screenshots},
+    };
+    for (const auto& [known, is_wanted] : known_names) {
+        if (name == known) return is_wanted;
+    }
+    return wanted.configs && !name.starts_with('.') && !ownership::is_a_record(name) &&
+           !export_exclusion_reason(name);
+}
+
 void copy_categories(const fs::path& source, const fs::path& target, const ImportCategories& wanted,
                      const std::stop_token& stop) {
-    const std::pair<bool, std::string_view> folders[] = {
-        {wanted.mods, "mods"},
-        {wanted.configs, "config"},
-        {wanted.worlds, "saves"},
-        {wanted.resourcepacks, "resourcepacks"},
-        {wanted.shaderpacks, "shaderpacks"},
-        {wanted.screenshots, "screenshots"},
-    };
     create_folders(target);
-    for (const auto& [is_wanted, name] : folders) {
-        with_prefix(std::string(name) + " konnte nicht kopiert werden: ", [&] {
-            if (!is_wanted || !is_a(fs::file_type::directory, source / name)) return;
-            copy_folder_recursive(source / name, target / name, stop,
-                                  [](const FolderEntry& entry, const std::string&) { return entry.is_link; });
+    if (is_a(fs::file_type::not_found, source)) return;
+    for (const FolderEntry& entry : list_folder(source)) {
+        if (entry.is_link || !is_wanted(entry.name, wanted)) continue;
+        with_prefix(to_valid_utf8(entry.name) + " konnte nicht kopiert werden: ", [&] {
+            if (entry.kind == FolderEntry::Kind::folder)
+                copy_folder_recursive(
+                    source / entry.name, target / entry.name, stop,
+                    [](const FolderEntry& inner, const std::string&) { return inner.is_link; });
+            else if (entry.kind == FolderEntry::Kind::file)
+                copy_file_to_free_name(source / entry.name, target / entry.name, stop);
         });
     }
-    with_prefix("options.txt konnte nicht kopiert werden: ", [&] {
-        if (!wanted.options || !is_a(fs::file_type::regular, source / "options.txt")) return;
-        copy_file_to_free_name(source / "options.txt", target / "options.txt", stop);
-    });
 }
 
 ExternalImportResult import_instance(Profiles& profiles, const ExternalInstance& instance,

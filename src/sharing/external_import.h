@@ -10,9 +10,9 @@ namespace sharing {
 /// What is copied.
 struct ImportCategories {
     bool mods = false;
-    bool configs = false;
-    bool options = false;
-    bool worlds = false;
+    bool configs = false; // and whatever no other category names
+    bool options = false; // and the list of servers
+    bool worlds = false;  // and their backups
     bool resourcepacks = false;
     bool shaderpacks = false;
     bool screenshots = false;

@@ -76,17 +76,10 @@ Chosen take_as_it_is(SharedFile file, const fs::path& source, FileDigests& diges
     return {std::move(file), source, digested.state};
 }
 
-/// Each profile gets its own mandatory mods.
-bool is_mandatory(const ownership::Records& records, const std::string& path) {
-    return records.is_only_the_makers(path);
-}
-
 void pack(const fs::path& archive, const Manifest& manifest, const std::map<std::string, Chosen>& chosen,
           std::stop_token stop) {
     auto ensure_unchanged = [](const Chosen& file) {
-        if (file.state && file_state(file.content) != file.state) {
-            throw Error("Datei wurde während der Vorbereitung geändert: " + file.listed.path);
-        }
+        if (file.state) packs::ensure_unchanged(file.content, *file.state, file.listed.path);
     };
     auto content_of = [&](const SharedFile& file) {
         ensure_unchanged(chosen.at(file.path));
@@ -140,7 +133,7 @@ std::vector<SharedFile> ShareDrafts::scan(const std::string& profile_id, std::st
     const TokenFiles token_files(profiles_);
     const ownership::Records records = profiles_.records_of(game_dir);
     std::erase_if(files, [&](const SharedFile& file) {
-        return token_files.contains(game_dir / file.path) || is_mandatory(records, file.path);
+        return token_files.contains(game_dir / file.path) || records.is_only_the_makers(file.path);
     });
     if (const std::optional<fs::path> outfits = common_outfits_file()) {
         std::erase_if(files, [](const SharedFile& file) { return file.path == packs::shared_outfits_path; });
@@ -166,7 +159,7 @@ Draft ShareDrafts::prepare(const ShareOperation& operation, const std::string& p
     const ownership::Records records = profiles_.records_of(game_dir);
     for (const std::string& path : paths) {
         operation.ensure_share_not_cancelled();
-        if (is_mandatory(records, path)) continue;
+        if (records.is_only_the_makers(path)) continue;
         SharedFile file{path, share_file_allowed(path, Way::out)};
         const fs::path source = source_file(game_dir, path);
         token_files.refuse(source);

@@ -7,7 +7,6 @@
 #include "versions/assets.h"
 #include "versions/libraries.h"
 
-#include <algorithm>
 #include <thread>
 
 using Step = ProgressInTurn::Step;
@@ -43,13 +42,7 @@ std::vector<std::string> game_arguments(const ResolvedVersion& version) {
     return arguments;
 }
 
-/// Whether the files are whole that no address leads to: a loader's installer makes them.
-bool has_made_libraries(const VersionDetail& version, const GameFolders& folders) {
-    const std::vector<GameLibrary> libraries = collect_libraries(version, nullptr, folders);
-    return std::all_of(libraries.begin(), libraries.end(), [](const GameLibrary& library) {
-        return !library.jar || !library.jar->url.empty() || file_matches(*library.jar, FileCheck::digest);
-    });
-}
+bool is_forge(ModLoader loader) { return loader == ModLoader::forge || loader == ModLoader::neoforge; }
 
 /// Games before 1.6 and loaders up to 1.12 start through a class that fails in every Java after the eighth.
 JavaRange java_to_play_with(const Profile& profile, const ResolvedVersion& version) {
@@ -87,9 +80,9 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     };
     const std::string version_id = installed_version_id(profile);
     const std::filesystem::path shared = settings_.resolve_game_dir();
-    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
+    profiles_.ensure_played_folder_is_there(profile);
     create_folders(shared);
-    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] { create_folders(game_dir); });
+    const std::filesystem::path game_dir = profiles_.make_game_dir(profile);
     ProgressInTurn progress(tell);
     Run run{profile,
             options,
@@ -115,8 +108,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     files.parallel = run.parallel;
     const bool has_old_arguments = !old_game_arguments(version).empty();
     // Forge brings the client along, changed; only its old versions start from the game's own.
-    const bool is_forge = profile.loader == ModLoader::forge || profile.loader == ModLoader::neoforge;
-    files.client_in_class_path = !is_forge || !version.parent || has_old_arguments;
+    files.client_in_class_path = !is_forge(profile.loader) || !version.parent || has_old_arguments;
     GameFilesResult found;
     const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) {
@@ -179,9 +171,9 @@ ResolvedVersion GamePreparation::resolve_version(Run& run) {
     if (run.profile.loader != ModLoader::vanilla) {
         // Without the loader's version, the record is the plain game's: a modded world would lose its blocks.
         const bool is_installed = record && run.profile.loaderVersion && loaders_.is_installed(run.profile);
-        // A start does without what it can't fetch. A repair has it made again.
-        const bool repairs = run.options.check == FileCheck::digest;
-        if (!is_installed || (repairs && !has_made_libraries(*record, run.folders))) {
+        // No record lists the changed game that an installer makes. So only the installer can repair it.
+        const bool repairs = run.options.check == FileCheck::digest && is_forge(run.profile.loader);
+        if (!is_installed || repairs) {
             try {
                 install_loader(run);
             } catch (const Error& error) {

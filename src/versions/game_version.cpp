@@ -95,5 +95,6 @@ JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t
     // Only the records of old games name no Java.
     if (!record_major && is_snapshot(profile.version)) record_major = 8;
     const JavaRange range = java_range(profile, record_major);
-    return range.lowest == 8 ? JavaRange{8, 8} : range;
+    const bool needs_lowest = range.lowest == 8 || (range.lowest == 17 && profile.loader == ModLoader::forge);
+    return needs_lowest ? JavaRange{range.lowest, range.lowest} : range;
 }

@@ -44,5 +44,6 @@ std::optional<std::uint32_t> java_major_ceiling(std::string_view version);
 std::uint32_t required_java_major(const Profile& profile, std::optional<std::uint32_t> record_major = {});
 JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record_major = {});
 /// The same for the game itself, once its record is read. Games made for Java 8 die at their start with a
-/// later one, whose libjawt.so lacks what LWJGL 2 needs; they get another only when the user has chosen it.
+/// later one, whose libjawt.so lacks what LWJGL 2 needs, and so does Forge for games made for Java 17, which
+/// can't read the classes of Java 20 and later. They get another only when the user has chosen it.
 JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t> record_major);

@@ -1,4 +1,5 @@
 #include "core/files/folders.h"
+#include "core/http/download.h"
 #include "core/services.h"
 #include "platform/system_values.h"
 #include "versions/game_folders.h"
@@ -112,13 +113,16 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     http::Expected expected;
     expected.sha256 = package.checksum;
     try {
-        web_.download({}, request, archive, expected, stop, [&](std::uint64_t received, std::uint64_t total) {
-            if (total == 0) total = package.size.value_or(0);
-            if (total == 0) return;
-            const auto percent = static_cast<std::uint32_t>(received * 100 / total);
-            if (percent == told) return;
-            told = percent;
-            tell(percent);
+        http::with_three_attempts({.after_error_status = false}, stop, [&] {
+            web_.download({}, request, archive, expected, stop,
+                          [&](std::uint64_t received, std::uint64_t total) {
+                              if (total == 0) total = package.size.value_or(0);
+                              if (total == 0) return;
+                              const auto percent = static_cast<std::uint32_t>(received * 100 / total);
+                              if (percent == told) return;
+                              told = percent;
+                              tell(percent);
+                          });
         });
     } catch (const http::TimedOut&) {
         throw Error("Java-Download: Zeitüberschreitung beim Empfangen von Daten");
@@ -139,5 +143,5 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     remove_folder(runtime);
     unpacked.appear_as(name, stop);
     const std::string program = find_java_in_dir(runtime).value_or(runtime);
-    return {true, program, ask_java(program, "bundled", stop).version.value_or(major), "bundled"};
+    return {true, program, run_java(program, "bundled", stop).version.value_or(major), "bundled"};
 }

@@ -106,7 +106,7 @@ JavaRuntimes::JavaRuntimes(const fs::path& launcher_data_dir, const Environment&
     : data_dir_(launcher_data_dir), folder_(data_dir_ / "java"), environment_(environment), web_(web),
       events_(events), patience_(patience), known_versions_(read_known_versions(data_dir_)) {}
 
-JavaRuntimeInfo JavaRuntimes::ask_java(const std::string& program, std::string source,
+JavaRuntimeInfo JavaRuntimes::run_java(const std::string& program, std::string source,
                                        std::stop_token stop) const {
     JavaRuntimeInfo java{true, program, {}, std::move(source)};
     const std::string file = identity(program);
@@ -123,13 +123,12 @@ JavaRuntimeInfo JavaRuntimes::ask_java(const std::string& program, std::string s
     // Java tells of these before it tells its version.
     for (const char* variable : {"JAVA_TOOL_OPTIONS", "JDK_JAVA_OPTIONS", "_JAVA_OPTIONS"})
         options.variables.erase(variable);
-    FinishedProcess run;
-    try {
-        run = run_process(options, patience_, stop);
-    } catch (const SystemError&) {
-        return {};
+    const FinishedProcess run = run_process(options, patience_, stop);
+    if (!run.timed_out && run.exit.code != 0) {
+        const std::string output = run.errors + run.output, said(trim(output));
+        throw Error(to_valid_utf8(program + ": " +
+                                  (said.empty() ? "exit code: " + std::to_string(run.exit.code) : said)));
     }
-    if (!run.timed_out && run.exit.code != 0) return {};
     java.version = parse_java_version(run.errors);
     if (file.empty()) return java;
     std::lock_guard lock(mutex_);
@@ -144,6 +143,15 @@ JavaRuntimeInfo JavaRuntimes::ask_java(const std::string& program, std::string s
         }
     }
     return java;
+}
+
+JavaRuntimeInfo JavaRuntimes::ask_java(const std::string& program, std::string source,
+                                       std::stop_token stop) const {
+    try {
+        return run_java(program, std::move(source), std::move(stop));
+    } catch (const Error&) {
+        return {};
+    }
 }
 
 void JavaRuntimes::ask_afresh() {

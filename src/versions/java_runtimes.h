@@ -54,7 +54,8 @@ public:
     std::vector<JavaRuntimeInfo> list_java_installations(std::stop_token stop = {}) const;
 
     /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on
-    /// the way. `cause` is the queued download that wants it.
+    /// the way. `cause` is the queued download that wants it. Throws what its program says, or the system of
+    /// it, when it can't run here; it stays in its folder, where the user may mend that.
     JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
                                           std::string_view cause = {});
 
@@ -62,8 +63,10 @@ public:
     void ask_afresh();
 
 private:
-    /// Runs the program with "-version". Not found when it can't be run or ends with an error, as a damaged
-    /// one does.
+    /// Runs the program with "-version". Throws when it can't be run or ends with an error, as a damaged one
+    /// does.
+    JavaRuntimeInfo run_java(const std::string& program, std::string source, std::stop_token stop) const;
+    /// The same, but gives none then.
     JavaRuntimeInfo ask_java(const std::string& program, std::string source, std::stop_token stop) const;
     JavaRuntimeInfo java_home(std::stop_token stop) const;
     JavaRuntimeInfo managed_java(const std::filesystem::path& folder, std::stop_token stop) const;

@@ -89,6 +89,25 @@ TEST_F(MicrosoftSignInTest, TwoCallsShareOneWindowAndAMinuteLaterAnotherAccountC
     EXPECT_EQ(vault.load_vault().activeMicrosoftUuid, PretendedMicrosoft::id_of("ben"));
 }
 
+TEST_F(MicrosoftSignInTest, AWrongClockHoldsNobodyUp) {
+    for (const auto wrong : {-2h, 5h}) {
+        clock.advance(wrong);
+        internet.forget_requests();
+        EXPECT_EQ(outcome(), "anna");
+        EXPECT_EQ(internet.requests("device.auth.xboxlive.com").size(), 2u);
+        EXPECT_EQ(internet.requests("sisu.xboxlive.com").size(), 2u);
+        EXPECT_EQ(internet.requests("xsts.auth.xboxlive.com").size(), 1u);
+        EXPECT_EQ(web.longest_auth_host_pause(), std::nullopt);
+    }
+}
+
+TEST_F(MicrosoftSignInTest, ARefusalThatIsNotTheClocksEndsItAndPausesTheService) {
+    internet.answer("device.auth.xboxlive.com", "/*", {.status = 403});
+    EXPECT_EQ(outcome(), "Anmeldeschritt Device abgelehnt (HTTP 403). Kein automatischer neuer Versuch.");
+    EXPECT_EQ(internet.requests("device.auth.xboxlive.com").size(), 2u);
+    EXPECT_TRUE(web.longest_auth_host_pause());
+}
+
 TEST_F(MicrosoftSignInTest, ACancelledSignInClosesItsWindowAndStoresNothing) {
     window = wait_in_window;
     auto waiting = std::async(std::launch::async, [&] { return outcome(); });
@@ -205,6 +224,18 @@ TEST_F(MicrosoftSignInTest, TheFirstWrongAnswerEndsIt) {
          "/xsts/authorize",
          {.body = R"({"Token":"xsts-token-secret"})"},
          incomplete},
+        {"xsts.auth.xboxlive.com",
+         "/xsts/authorize",
+         {.status = 401, .body = R"({"Identity":"0","XErr":2148916238,"Message":"","Redirect":"https://x"})"},
+         "Xbox-Anmeldung abgelehnt (XErr 2148916238). Bitte Xbox-Profil und Kontoeinstellungen prüfen."},
+        {"xsts.auth.xboxlive.com",
+         "/xsts/authorize",
+         {.status = 401, .body = R"({"error":"denied"})"},
+         "Anmeldeschritt Xsts abgelehnt (HTTP 401, denied). Kein automatischer neuer Versuch."},
+        {minecraft,
+         "/minecraft/profile",
+         {.status = 404, .body = R"({"path":"/minecraft/profile","error":"NOT_FOUND"})"},
+         "Für dieses Konto wurde kein Minecraft-Java-Profil gefunden."},
         {minecraft,
          "/authentication/login_with_xbox",
          {.body = "{}"},
@@ -299,9 +330,7 @@ TEST(RequestSignature, CoversMethodPathBodyAndTime) {
                                 "/device/authenticate" + '\0' + '\0' + "{}" + '\0';
     EXPECT_TRUE(is_signed_by(key.x(), key.y(), message, bytes.substr(12)));
 
-    Clock clock;
-    clock.set({});
-    EXPECT_NEAR(static_cast<double>(signature_timestamp(clock) - 116444736000000000), 0, 1e7);
-    clock.set(std::chrono::system_clock::time_point(-1h));
-    EXPECT_EQ(signature_timestamp(clock), 116444736000000000u);
+    const std::chrono::system_clock::time_point year_1970;
+    EXPECT_EQ(signature_timestamp(year_1970 + 100ns), 116444736000000001u);
+    EXPECT_EQ(signature_timestamp(year_1970 - 1h), 116444736000000000u);
 }

@@ -24,7 +24,8 @@ TEST_F(MinecraftIdentityTest, TellsWhyASessionIsNoGood) {
          "Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden."},
         {{.body = R"({"name":"a-token-2"})"},
          "Microsoft-Sitzung konnte nicht gelesen werden: missing field `id`"},
-        {{.status = 404}, "Microsoft-Sitzung konnte nicht geprüft werden: HTTP 404 Not Found"},
+        {{.status = 404}, "Für dieses Konto wurde kein Minecraft-Java-Profil gefunden."},
+        {{.status = 410}, "Microsoft-Sitzung konnte nicht geprüft werden: HTTP 410 Gone"},
         {{.status = 401}, "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung."},
     };
     for (const auto& [answer, text] : cases) {

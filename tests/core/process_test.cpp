@@ -64,10 +64,8 @@ TEST(Process, IsFoundAgainAsLongAsItRuns) {
     EXPECT_FALSE(Process::find("1" + identity));
     EXPECT_FALSE(Process::find(""));
 
-    EXPECT_FALSE(found->wait_for_group({}, 10ms));
     found->terminate();
     EXPECT_TRUE(found->wait());
-    EXPECT_TRUE(found->wait_for_group());
     EXPECT_EQ(started.wait()->signal, SIGTERM);
     EXPECT_FALSE(Process::find(identity));
 }
@@ -175,6 +173,19 @@ TEST(Process, GoesOnWithoutItsOwnerAndLeavesNothingBehind) {
     EXPECT_FALSE(std::filesystem::exists("/proc/" + std::to_string(pid)));
 }
 
+TEST(Process, ThatEndsWithItsParentOutlivesTheThreadThatStartedIt) {
+    Process::Options options = shell("exec setpriv --pdeathsig KILL sh -c 'echo; exec sleep 1000'");
+    options.output = Process::Stream::pipe;
+    std::optional<Process> process;
+    std::thread([&] {
+        process.emplace(options);
+        char text[1];
+        process->read_output(text, 1); // it has said with whom it wants to end
+    }).join();
+    EXPECT_FALSE(process->wait({}, 300ms));
+    process->kill();
+}
+
 /// How many processes other than ours have this pipe in the place of their output.
 std::size_t users_of(const std::string& pipe) {
     std::size_t count = 0;
@@ -200,9 +211,11 @@ TEST(Process, CanGoOnPrintingWhenItsOwnerNoLongerReads) {
         char text[100];
         const std::string pipe(trim(std::string_view(text, process->read_output(text, sizeof text))));
         EXPECT_GE(users_of(pipe), 2u) << "the program, and who reads on";
-        const std::string children = read_file("/proc/thread-self/children");
-        for (const std::string_view child : split_white_space(children))
-            EXPECT_NE(read_file("/proc/" + std::string(child) + "/comm"), "torvane-output-\n");
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+            const std::string children = read_file(thread.path() / "children");
+            for (const std::string_view child : split_white_space(children))
+                EXPECT_NE(read_file("/proc/" + std::string(child) + "/comm"), "torvane-output-\n");
+        }
 
         process.reset();
         write_file_atomic(folder / "go", "");

@@ -17,8 +17,12 @@ void accept_logs(PretendedInternet& internet) {
     internet.answer("api.mclo.gs", "/1/log", {.body = R"({"success":true,"id":"abc123","lines":2})"});
 }
 
+/// What the service has kept of it: it says nothing of the rest.
 std::string last_upload(const PretendedInternet& internet) {
-    return internet.requests("api.mclo.gs").back().parameter("content");
+    std::string text = internet.requests("api.mclo.gs").back().parameter("content").substr(0, 10 << 20);
+    std::size_t end = 0;
+    for (int line = 0; line < 25'000 && end != text.npos; ++line) end = text.find('\n', end + (line > 0));
+    return text.substr(0, end);
 }
 
 class CrashTest : public LaunchTest {
@@ -75,6 +79,13 @@ TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
         {"already present\n3 Mods", "modConflict open_mods"},
         {"already present", "unknown repair_profile"},
         {"ModLoadingException: ClassNotFoundException", "missingDependency open_mods repair_profile"},
+        {"[main/ERROR]: Incompatible mods found!\nMod 'Sodium' (sodium) 0.5.8 requires any version of "
+         "fabric-api, which is missing!",
+         "missingDependency open_mods repair_profile"},
+        {"Incompatible mod set found!", "missingDependency open_mods repair_profile"},
+        {"java.lang.NoSuchMethodError: "
+         "sun.security.util.ManifestEntryVerifier.<init>(Ljava/util/jar/Manifest;)V",
+         "loaderError reinstall_loader repair_profile"},
         {"mods\nLoading error", "loaderError reinstall_loader repair_profile"},
         {"Loading error", "unknown repair_profile"},
         {"\xff\xfe Größe: SEGMENTATION FAULT", "nativeCrash repair_profile open_external_gpu_drivers"},
@@ -168,6 +179,29 @@ TEST_F(CrashTest, OfAHugeLogTakesTheWholeLinesOfItsEnd) {
     json::Value analysis = analyze();
     EXPECT_EQ(analysis["category"], "modConflict");
     EXPECT_EQ(analysis["logLineCount"], json::Value(2));
+}
+
+TEST_F(CrashTest, OfALongLogTheServiceKeepsTheEndAndTheWholeReport) {
+    const std::string report = "\n\n----- crash-report -----\nthe first line\nthe last line";
+    put_report("today.txt", "the first line\nthe last line");
+    for (const auto& [count, length] : {std::pair(30'000, 10), std::pair(9'000, 1'000)}) {
+        std::string text, last_line;
+        for (int number = 0; number < count; ++number) {
+            last_line = std::to_string(number);
+            last_line.resize(static_cast<std::size_t>(length), '.');
+            text += last_line + "\n";
+        }
+        put_file(log, text);
+        put_file(dir / "logs/android-runtime.log", text);
+        const std::string kept = upload();
+        EXPECT_TRUE(kept.starts_with("----- latest.log -----\n"));
+        EXPECT_TRUE(kept.ends_with(last_line + report)) << kept.substr(kept.size() - 100);
+        const bool is_full = std::ranges::count(kept, '\n') == 24'999 || kept.size() > (10 << 20) - 1'001;
+        EXPECT_TRUE(is_full) << kept.size();
+
+        run("upload_log_by_filename", {{"profileId", id}, {"filename", "latest.log"}});
+        EXPECT_TRUE(last_upload(internet).ends_with(last_line));
+    }
 }
 
 TEST_F(CrashTest, NoTokenIsUploadedThatIsHeldOrWasGivenToAGame) {

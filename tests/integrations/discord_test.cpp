@@ -147,6 +147,17 @@ TEST_F(DiscordTest, IsLookedForInTheTemporaryFolderToo) {
     EXPECT_EQ(other.shown().text_at("details"), idle);
 }
 
+TEST_F(DiscordTest, IsFoundInItsSandbox) {
+    environment.variables["XDG_RUNTIME_DIR"] = folder / "run";
+    for (const char* place : {"app/com.discordapp.Discord", "snap.discord"}) {
+        std::filesystem::create_directories(folder / "run" / place);
+        const PretendedDiscord other(folder / "run" / place / "discord-ipc-0");
+        enable();
+        EXPECT_TRUE(connected()) << place;
+        EXPECT_EQ(other.shown().text_at("details"), idle);
+    }
+}
+
 TEST_F(DiscordTest, OneThatMakesNoSenseIsNotConnected) {
     for (const Mood mood : {Mood::babbling, Mood::boasting, Mood::refusing, Mood::silent}) {
         discord.mood = mood;

@@ -71,7 +71,7 @@ private:
         if (request.method == "GET") return {.body = R"({"devices":[]})"};
         if (!request.headers.contains("content-length")) return {.status = 411};
         plays_ = !request.path.starts_with("/v1/me/player/pause");
-        return {.status = 204};
+        return {.body = "AAAAAQ8yZ3hhbXBsZQ", .type = "text/plain"}; // not the 204 of its documentation
     }
 
     std::string given(const std::string& kind) const { return kind + "-" + std::to_string(issued_); }

@@ -1,12 +1,15 @@
 #include "app/online_program.h"
 #include "core/files/files.h"
 #include "core/tasks/tasks.h"
+#include "core/text/text.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/playable_test.h"
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
+
+#include <csignal>
 
 using namespace std::chrono_literals;
 
@@ -113,4 +116,45 @@ TEST_F(BuiltLauncher, IsOutlivedByAHookThatTalks) {
     }
     write_file_atomic(game_dir / "go", "");
     EXPECT_TRUE(eventually([&] { return std::filesystem::exists(game_dir / "saved"); }));
+}
+
+// Sandboxes and wrappers as players have them.
+TEST_F(BuiltLauncher, EndsTheGameAloneBehindAnyWrapper) {
+    const std::string takes_it_along = folder / "takes-it-along";
+    write_file_atomic(takes_it_along, "#!/bin/sh\ntrap 'kill -9 $!; exit' TERM\n\"$@\" &\nwait\n");
+    std::filesystem::permissions(takes_it_along, std::filesystem::perms(0755));
+    OnlineProgram launcher(folder, internet);
+    const json::Object player = launcher.sign_in();
+    const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
+    json::Value settings = launcher.run("get_settings");
+    settings["gameEnvironmentVariables"] = "GAME_OPENS=browser";
+    for (const std::string& wrapper : {"", "setpriv --pdeathsig KILL", "setsid -w", takes_it_along.c_str()}) {
+        settings["gameWrapperHook"] = wrapper;
+        launcher.run("save_settings", {{"settings", settings}});
+        launcher.run("launch_game", player);
+        launcher.wait_for("game-log-line", "line", "the game runs");
+        const std::string browser(trim(read_file(game_dir / "browser")));
+        EXPECT_EQ(launcher.run("kill_game"), true);
+        EXPECT_FALSE(somebody_works_in(game_dir)) << wrapper;
+        EXPECT_TRUE(std::filesystem::remove(game_dir / "saved")) << wrapper;
+        EXPECT_EQ(read_file_if_present("/proc/" + browser + "/comm"), "sleep\n") << wrapper;
+        kill(static_cast<int>(parse_number(browser).value()), SIGKILL);
+        std::filesystem::remove(game_dir / "browser");
+    }
+    EXPECT_EQ(launcher.end(), 0);
+}
+
+TEST_F(BuiltLauncher, WaitsForNobodyToReadItsErrors) {
+    OnlineProgram launcher(folder, internet, Process::Stream::pipe);
+    const json::Object player = launcher.sign_in();
+    launcher.create_profile("Insel", minecraft.version);
+    json::Value settings = launcher.run("get_settings");
+    settings["gamePreLaunchHook"] = "head -c 200000 /dev/zero; exit 3";
+    launcher.run("save_settings", {{"settings", settings}});
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(launcher.answer_to(launcher.begin("launch_game", player)).text_at("error"),
+                  "Pre-Launch-Hook fehlgeschlagen: exit code: 3");
+    }
+    launcher.process().close_input();
+    EXPECT_TRUE(launcher.process().wait({}, 10s));
 }

@@ -136,7 +136,10 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
     for (const Case& c : std::vector<Case>{
              {{{"gamePreLaunchHook", "exit 3"}}, "Pre-Launch-Hook fehlgeschlagen: exit code: 3"},
              {{{"gameWrapperHook", "/no/such/program -x"}},
-              "Minecraft konnte nicht gestartet werden: No such file or directory (os error 2)"},
+              "Minecraft konnte nicht gestartet werden: /no/such/program: No such file or directory (os "
+              "error 2)"},
+             {{{"gameWrapperHook", "MANGOHUD=1 gamemoderun"}},
+              "Minecraft konnte nicht gestartet werden: MANGOHUD=1: No such file or directory (os error 2)"},
              {{{"version", ""}}, "Im Profil ist keine Minecraft-Version gesetzt"},
          }) {
         json::Object changes = c.changes;
@@ -151,6 +154,41 @@ TEST_F(LaunchTest, AFailureLeavesNothingBehind) {
         EXPECT_EQ(files_in(game_dir(id), ".torvane-launch-args").size(), 0u);
         EXPECT_EQ(text_of(call("delete_profile", {{"profileId", id}, {"deleteFiles", true}})), "null");
     }
+}
+
+TEST_F(LaunchTest, WaitsForTheDiskThatAProfileWasPlayedOn) {
+    const std::filesystem::path disk = folder / "disk", game_dir = disk / "games/Insel";
+    const std::string id = create_profile(
+        "Insel", {{"useCustomEnvironmentVariables", true}, {"gameEnvironmentVariables", "GAME_EXIT=0"}});
+    const auto move_to = [&](const std::filesystem::path& dir) {
+        json::Value profile = run("get_profiles").get<json::Array>()->front().get<json::Array>()->back();
+        profile["gameDir"] = dir.string();
+        return text_of(call("update_profile", {{"profile", profile}}));
+    };
+    const auto play = [&] {
+        const std::string answer = text_of(call("launch_game", player("anna")));
+        launcher().wait_for_work();
+        return answer.find("\"pid\"") == answer.npos ? answer : "played";
+    };
+    move_to(game_dir);
+    std::filesystem::remove_all(disk);
+    EXPECT_EQ(play(), "played") << "nothing of his can be missing yet";
+    std::filesystem::rename(disk, folder / "elsewhere");
+    const std::string error =
+        text_of("Der Spielordner fehlt: " + game_dir.string() +
+                ". Bitte das Laufwerk einbinden oder im Profil einen anderen Ordner wählen.");
+    EXPECT_EQ(play(), error);
+    EXPECT_EQ(text_of(call("repair_profile_files", {{"profileId", id}})), error);
+    EXPECT_FALSE(std::filesystem::exists(disk));
+
+    std::filesystem::rename(folder / "elsewhere", disk);
+    EXPECT_EQ(play(), "played");
+    EXPECT_TRUE(move_to(folder / "new/Insel").starts_with("{"));
+    EXPECT_EQ(play(), "played");
+    put_file(folder / "file");
+    EXPECT_EQ(move_to(folder / "file/Insel"),
+              text_of((folder / "file/Insel").string() + ": Not a directory (os error 20)"));
+    EXPECT_EQ(play(), "played") << "where it was";
 }
 
 TEST_F(LaunchTest, OldJavaGetsItsArgumentsDirectly) {

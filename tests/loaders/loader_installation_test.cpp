@@ -126,7 +126,8 @@ TEST_F(LoaderInstallationTest, IsUnfinishedAsLongAsItsInstallerIsThere) {
     write_file_atomic(record(), "{}");
     EXPECT_EQ(status(), "false");
     EXPECT_EQ(install_with("none"),
-              "Forge installer konnte nicht gestartet werden: No such file or directory (os error 2)");
+              "Forge installer konnte nicht gestartet werden: " + (folder / "none").string() +
+                  ": No such file or directory (os error 2)");
 
     requests();
     EXPECT_EQ(install(), R"("1.20.4-forge-49")");

@@ -44,3 +44,25 @@ TEST_F(BuiltLauncher, InstallsAMissingLoaderAndStartsTheGameThroughIt) {
     }
     EXPECT_EQ(launcher.end(), 0);
 }
+
+TEST_F(BuiltLauncher, RepairsTheGameThatAnInstallerHasChanged) {
+    OnlineProgram launcher(folder, internet);
+    for (const auto& [loader, version] :
+         {std::pair(ModLoader::forge, "49"), {ModLoader::neoforge, "20.4.1"}}) {
+        const std::string name(loader_name(loader));
+        publish_loader(minecraft, loader, version);
+        const std::filesystem::path game_dir =
+            launcher.create_profile(name, minecraft.version, {{"loader", name}, {"loaderVersion", version}});
+        const json::Object profile{{"profileId", game_dir.parent_path().filename().string()}};
+        const std::filesystem::path game =
+            launcher.data_dir() / "minecraft/libraries/org/example/game/changed/game-changed.jar";
+        launcher.run("repair_profile_files", profile);
+        const std::string whole = read_file(game);
+        std::filesystem::resize_file(game, 100);
+        launcher.run("repair_profile_files", profile);
+        EXPECT_TRUE(read_file(game) == whole) << name;
+        std::filesystem::remove(game);
+        launcher.run("repair_profile_files", profile);
+        EXPECT_TRUE(std::filesystem::exists(game)) << name;
+    }
+}

@@ -7,9 +7,9 @@ namespace {
 class LoaderVersionsTest : public LoadersTest {
 protected:
     LoaderVersionsTest() {
-        // Both services say so of a game that they don't know.
+        // So the services say that they don't know a game.
         serve("meta.fabricmc.net", "/v2/versions/loader/*", "[]", 400);
-        serve("meta.quiltmc.org", "/v3/versions/loader/*", "[]", 400);
+        serve("meta.quiltmc.org", "/v3/versions/loader/*", "", 404);
     }
     std::string list(const std::string& loader, const std::string& game_version) {
         return call("get_loader_versions", {{"gameVersion", game_version}, {"loader", loader}});
@@ -78,11 +78,13 @@ TEST_F(LoaderVersionsTest, FailsWhenItsServiceDoes) {
     serve("meta.fabricmc.net", "/v2/versions/loader/1.20.1", "<html>");
     serve("meta.fabricmc.net", "/v2/versions/loader/1.20.2", R"({"error":"?"})", 400);
     serve("meta.fabricmc.net", "/v2/versions/loader/1.20.3", "[]", 500);
+    serve("meta.fabricmc.net", "/v2/versions/loader/1.20.5", "", 404);
     serve("maven.minecraftforge.net", "/net/minecraftforge/forge/maven-metadata.xml", "<html>", 502);
     EXPECT_EQ(list("quilt", "1.20.1"), "HTTP 503 Service Unavailable");
     EXPECT_EQ(list("fabric", "1.20.1"), "expected value at line 1 column 1");
     EXPECT_EQ(list("fabric", "1.20.2"), "HTTP 400 Bad Request");
     EXPECT_EQ(list("fabric", "1.20.3"), "HTTP 500 Internal Server Error");
+    EXPECT_EQ(list("fabric", "1.20.5"), "HTTP 404 Not Found");
     EXPECT_EQ(list("forge", "1.20.1"), "HTTP 502 Bad Gateway");
 }
 

@@ -20,6 +20,10 @@ class MakerPackTest : public ModpackTest {
 protected:
     Value install() { return go_on_with(call("install_torvane_modpack", {{"modpackId", "p"}})); }
     Value update() { return for_profile("update_torvane_modpack"); }
+    /// What it does for the pack.
+    modpacks::CheckedProfile launch() {
+        return modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    }
     Names mods() const { return files_below(dir / "mods"); }
     Names recorded(const std::string& key = "fileName") const {
         Names names;
@@ -147,12 +151,82 @@ TEST_F(MakerPackTest, MoreThanModrinthAnswersAtOnceOnlyTakesLonger) {
         EXPECT_EQ(texts(update(), "failedFiles"), Names());
     }
 
+    for (char letter = 'a'; letter <= 'z'; ++letter) add_version(std::string(1, letter) + "2");
     fs::remove(dir / "mods/a1.jar");
-    modrinth.limit_requests(0, 1);
-    const auto start = std::chrono::steady_clock::now();
-    modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+    modrinth.limit_requests(10, 0.5);
+    const std::jthread time = modrinth.hurry(clock());
+    launch();
     EXPECT_GT(modrinth.refusals(), 0u);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "a launch doesn't wait";
+    Names releases = mods();
+    for (std::string& name : releases) name.erase(0, 1);
+    EXPECT_EQ(releases, Names(listed.size(), "2.jar"));
+}
+
+TEST_F(MakerPackTest, ManyModsAndTheirLibrariesCostAFewQuestions) {
+    constexpr int count = 60;
+    const auto publish = [&](const std::string& release) {
+        Array listed{platform_mod("modrinth", "withdrawn"), platform_mod("modrinth", "fabric-api")};
+        for (int number = 0; number < count; ++number) {
+            const std::string mod = "m" + std::to_string(number), library = "l" + std::to_string(number);
+            const auto add = [&](const std::string& project, const Array& needed) {
+                modrinth.add_version({.id = project + "r" + release,
+                                      .project = project,
+                                      .filename = project + "-" + release + ".jar",
+                                      .dependencies = needed});
+            };
+            if (number < 10) add(library, {});
+            add(mod, number < 10 ? Array{needs("", library + "r" + release)} : Array());
+            listed.push_back(platform_mod("modrinth", mod + "r" + release));
+            // Some come from a link, and are asked about for their libraries.
+            if (number % 2 == 0) {
+                listed.back()["fileUrl"] = "https://" + modrinth.cdn + "/data/" + mod + "r" + release;
+                listed.back()["fileName"] = mod + "-" + release + ".jar";
+            }
+        }
+        site.set_modpack("p", listed, {}, {{"version", release}});
+    };
+    modrinth.add_version({.id = "api1", .project = "fabric-api", .filename = "api.jar"});
+    publish("1");
+    install();
+    publish("2");
+    for (const char* reason : {"an update", "a mod that can't be had"}) {
+        internet.forget_requests();
+        launch();
+        EXPECT_LE(internet.requests(PretendedModrinth::api).size(), 15u) << reason;
+        Names other = mods();
+        EXPECT_EQ(other.size(), count + 10u + 1u);
+        std::erase_if(other, [](const std::string& name) { return name.ends_with("-2.jar"); });
+        EXPECT_EQ(other, Names{"api.jar"});
+    }
+}
+
+TEST_F(MakerPackTest, APackThatTheSiteHasWithdrawnIsPlayedAsItIs) {
+    site.set_modpack("p", {linked_mod("a", "a.jar"), linked_mod("b", "b.jar")},
+                     {site.modpack_file("config/a.toml", "a")});
+    install();
+    fs::remove(dir / "config/a.toml");
+    const auto answer = [&](int status) {
+        internet.answer(PretendedCatalog::site, "/api/modpacks/p", PretendedAnswer{.status = status});
+    };
+    answer(503);
+    EXPECT_THAT(error_of([&] { launch(); }), testing::HasSubstr("503"));
+    answer(404);
+    EXPECT_EQ(error_of([&] { launch(); }), "");
+    fs::remove(dir / "mods/a.jar");
+    EXPECT_EQ(error_of([&] { launch(); }), "");
+    put_file(dir / "mods/b.jar", "cut off");
+    EXPECT_THAT(error_of([&] { launch(); }), testing::HasSubstr("Beschädigt oder noch nicht vollständig "
+                                                                "kopiert: b.jar"));
+}
+
+TEST_F(MakerPackTest, AFileThatIsCalledLikeARecordOfOursIsNoReasonForARepair) {
+    for (const char* name : {"torvane_pack.json", "config/.torvane/a"}) {
+        site.set_modpack("p", {}, {site.modpack_file(name, "x"), site.modpack_file("a.txt", "a")});
+        install();
+        EXPECT_FALSE(launch().has_changed) << name;
+    }
+    fs::remove(dir / "a.txt");
+    EXPECT_TRUE(launch().has_changed);
 }
 
 TEST_F(MakerPackTest, ALaunchReplacesABrokenModOrNamesItAndDeletesNone) {

@@ -82,6 +82,14 @@ TEST_F(PackImportTest, TheProfileIsAsTheArchiveSays) {
     }
 }
 
+TEST_F(PackImportTest, AFileWhoseUseForTheClientIsUnknownComes) {
+    Object names_none = listed("d", "d");
+    names_none["env"] = Object{{"client", nullptr}};
+    go_on_with(import_mrpack(mrpack({listed("a", "a", "unknown"), listed("b", "b", "optional"),
+                                     listed("c", "c", "unsupported"), names_none})));
+    EXPECT_EQ(game_files_below(dir), (Names{"a", "b.disabled", "d"}));
+}
+
 TEST_F(PackImportTest, WhatIsNoPackMakesNoProfile) {
     EXPECT_EQ(import_mrpack(curseforge_zip({})), "Keine modrinth.index.json in der .mrpack-Datei gefunden");
     EXPECT_EQ(import_zip(mrpack({})), "Keine manifest.json in der ZIP-Datei gefunden");
@@ -89,7 +97,7 @@ TEST_F(PackImportTest, WhatIsNoPackMakesNoProfile) {
     EXPECT_EQ(call("import_modrinth_pack", {{"mrpackPath", "missing"}}),
               "No such file or directory (os error 2)");
     for (const Value& refused :
-         {import_mrpack("<html>"), import_mrpack(mrpack({listed("a", "a", "sometimes")})),
+         {import_mrpack("<html>"), import_mrpack(mrpack({listed("a", "a")}, {}, {{"files", "a"}})),
           import_zip(curseforge_zip({Object{{"projectId", 1}, {"fileId", 1}}}))})
         EXPECT_NE(refused.get<std::string>(), nullptr);
 

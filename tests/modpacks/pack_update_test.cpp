@@ -295,6 +295,27 @@ TEST_F(PackUpdateTest, AnOlderVersionIsNoUpdate) {
     }
 }
 
+TEST_F(PackUpdateTest, AnOlderReleaseIsNoUpdateOfOneThatNamesNoLoader) {
+    curseforge.add_project(9, "Insel", 4471);
+    for (const std::uint64_t number : {1, 2}) {
+        const std::string name = std::to_string(number);
+        const Array made_for = number == 1 ? Array{"1.20.4", "Fabric"} : Array{"1.20.4"};
+        curseforge.add_file(
+            {.id = number,
+             .project = 9,
+             .filename = name + ".zip",
+             .bytes = curseforge_zip({}),
+             .changes = {{"fileDate", "2026-0" + name + "-01T00:00:00Z"}, {"gameVersions", made_for}}});
+    }
+    queue({{"kind", "curseforgeMod"}, {"fileId", 2}});
+    for (const char* date : {"2026-02-01T00:00:00Z", ""}) { // older records have none
+        Value record = stored("modpack_source.json");
+        record["versionDate"] = date;
+        put_file(dir / "modpack_source.json", json::write_compact_json(record));
+        EXPECT_EQ(*check().find("updateAvailable"), false) << date;
+    }
+}
+
 TEST_F(PackUpdateTest, AProfileThatGoesBackToAnOlderGameGetsThatOnesRelease) {
     modrinth.add_project("insel", "Insel", "modpack");
     curseforge.add_project(9, "Insel", 4471);

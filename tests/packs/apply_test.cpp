@@ -417,6 +417,21 @@ TEST_F(PackApplyTest, ThePacksFileStaysSwitchedOffBesideAnotherOfItsName) {
     EXPECT_EQ(contents_below(anna_dir / "mods"), mods);
 }
 
+TEST_F(PackApplyTest, WhatIsReplacedTakesNoRoomOnceItsBackupIsDeleted) {
+    for (const char* path : {"saves/Insel/level.dat", "options.txt"}) {
+        put_file(anna_dir / path, "fov:0\n");
+        add_data(path, "fov:1\n", "replace");
+    }
+    const Names stored = files_below(pack_dir / "files");
+    const std::string backup = apply();
+    put_file(anna_dir / "options.txt", "fov:2\n");
+    EXPECT_THAT(undo(backup), HasSubstr("\nDie bisherigen Einstellungen liegen in "));
+    EXPECT_EQ(files_below(pack_dir / "files"), stored);
+    EXPECT_EQ(files_below(backup_dir(backup)).size(), 4u);
+    for (const char* content : {"fov:0\n", "fov:2\n"})
+        EXPECT_EQ(read_file(backup_dir(backup) / sha256_hex(content)), content);
+}
+
 TEST_F(PackApplyTest, MissingOutfitsComeBackByTheirNames) {
     const fs::path file = fs::path(run("get_settings").text_at("gameDir")) / ".torvane/cosmetic-outfits.json";
     const auto outfits = [](const Names& names) {

@@ -163,6 +163,7 @@ TEST_F(BuiltPacks, AnArchiveCarriesThePackToAnotherLauncher) {
     run("add_prepared_config", {{"path", (folder / "a.toml").string()}});
     Value data = run("add_pack_data", {{"profileId", id_of(0)}, {"paths", Array{"servers.dat"}}});
     run("update_pack_data", {{"path", "servers.dat"}, {"strategy", "replace"}});
+    Value prepared = run("set_prepared_auto_apply", {{"enabled", true}});
     const std::string archive = folder / "pack.zip", padded = folder / "padded.zip";
     EXPECT_EQ(run("export_sync_archive", {{"path", archive}, {"allowBundledFiles", true}}), archive);
 
@@ -182,7 +183,8 @@ TEST_F(BuiltPacks, AnArchiveCarriesThePackToAnotherLauncher) {
 
     const std::string id =
         other.run("import_sync_archive", {{"path", archive}, {"name", "Kopie"}}).text_at("id");
-    EXPECT_EQ(other.run("get_prepared_pack", {{"packId", id}}), run("get_prepared_pack"));
+    prepared["applyOnLaunch"] = false;
+    EXPECT_EQ(other.run("get_prepared_pack", {{"packId", id}}), prepared) << "nobody there has wanted it yet";
     EXPECT_EQ(other.run("get_pack_data", {{"packId", id}}), data) << "all are kept again";
     EXPECT_EQ(contents_below(elsewhere / "data/torvane-launcher/prepared-packs" / id / "files"),
               contents_below(data_dir / "prepared-packs" / pack / "files"));

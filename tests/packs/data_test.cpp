@@ -140,6 +140,8 @@ TEST_F(PackDataTest, EachStrategyIsPreviewedAndApplied) {
         << "data that leaves the pack stays in the profile";
 
     put_file(pack_dir / "files" / sha256_hex("pack"), "PACK");
+    apply(); // nobody reads what stays as it is
+    fs::remove(ben_dir / "config/kept.toml");
     EXPECT_EQ(say("apply_prepared_pack"), "Beschädigte Packdatei: config/kept.toml");
 }
 

@@ -14,6 +14,7 @@
 #include <fcntl.h>
 
 #include <future>
+#include <random>
 
 namespace fs = std::filesystem;
 
@@ -52,6 +53,18 @@ protected:
         lock.l_type = F_WRLCK;
         EXPECT_EQ(fcntl(file.number(), F_OFD_SETLK, &lock), 0);
         return file;
+    }
+
+    /// Whether a launch could begin to apply it at once.
+    bool is_free(const std::string& id) {
+        std::stop_source now;
+        now.request_stop();
+        try {
+            static_cast<void>(packs_room().store.lock(id, now.get_token()));
+            return true;
+        } catch (const Stopped&) {
+            return false;
+        }
     }
 
     const Files packs_files{
@@ -170,6 +183,76 @@ TEST_F(WorldsInUseTest, WhatIsSavedOrPlayedSinceItWasLookedAtIsNotReplaced) {
     EXPECT_EQ(anna_files(), expected);
     EXPECT_EQ(apply_and_meanwhile([] {}), "");
     EXPECT_EQ(anna_files(), packs_files);
+}
+
+TEST_F(WorldsInUseTest, AWorldEntersThePackAsItWasAtOneTimeOrNotAtAllAndNoLaunchWaitsForIt) {
+    // For a resource pack of Modrinth's, the launcher asks on the way whether the player has edited it.
+    put_file(anna_dir / "resourcepacks/look.zip", jar_of("L"));
+    put_file(anna_dir / ".torvane/content-index.json",
+             R"([{"filename":"look.zip","folder":"resourcepacks","source":"modrinth","projectId":"look",
+        "title":"Look","contentType":"resourcepack"}])");
+    for (const char* file : {"level.dat", "region/r.mca"}) put_file(anna_dir / "saves/Turm" / file, "mine");
+    const Value before = on_pack("get_pack_data");
+    const auto take_and_meanwhile = [&](const std::function<void()>& body) {
+        PretendedService busy(internet);
+        busy.answer(PretendedModrinth::api, "/v2/version_files", [&](const PretendedRequest&) {
+            EXPECT_TRUE(is_free(pack));
+            body();
+            return PretendedAnswer{.body = "{}"};
+        });
+        return say("add_pack_data", {{"profileId", anna},
+                                     {"paths", Array{"resourcepacks/look.zip", "saves/Turm/level.dat",
+                                                     "saves/Turm/region/r.mca"}}});
+    };
+    const std::string other =
+        run("create_sync_pack", {{"name", "Anderes"}, {"profileIds", Array{anna}}}).text_at("id");
+    const std::string first = std::exchange(pack, other);
+    for (const char* file : {"level.dat", "region/r.mca"})
+        add_data("saves/Turm/" + std::string(file), "other", "replace");
+    pack = first;
+
+    const std::string changed = "Datei wurde während der Vorbereitung geändert: saves/Turm/";
+    EXPECT_EQ(take_and_meanwhile([&] { put_file(anna_dir / "saves/Turm/region/r.mca", "save"); }),
+              changed + "region/r.mca");
+    EXPECT_EQ(take_and_meanwhile([&] {
+                  run("apply_prepared_pack", {{"packId", other}});
+              }),
+              changed + "level.dat");
+    EXPECT_EQ(take_and_meanwhile([&] { fs::remove(anna_dir / "saves/Turm/level.dat"); }),
+              "No such file or directory (os error 2)");
+    put_file(anna_dir / "saves/Turm/level.dat", "mine");
+    Descriptor game;
+    const std::string played = "Die Welt 'Turm' wird gerade gespielt. Bitte zuerst beenden.";
+    EXPECT_EQ(take_and_meanwhile([&] { game = play(anna_dir / "saves/Turm"); }), played);
+    EXPECT_EQ(say("add_pack_data",
+                  {{"directory", (anna_dir / "saves").string()}, {"paths", Array{"Turm/level.dat"}}}),
+              played);
+    EXPECT_EQ(on_pack("get_pack_data"), before);
+    game = Descriptor();
+    EXPECT_THAT(take_and_meanwhile([] {}), HasSubstr("saves/Turm/region/r.mca"));
+}
+
+TEST_F(WorldsInUseTest, NoLaunchWaitsForAnExport) {
+    std::string noise(32 << 20, '\0');
+    std::ranges::generate(noise, std::minstd_rand());
+    add_data("screenshots/noise.png", noise, "keep");
+    const fs::path target = folder / "exported";
+    fs::create_directory(target);
+    auto exporting = std::async(std::launch::async, [&] {
+        return say("export_sync_archive",
+                   {{"path", (target / "pack.zip").string()}, {"allowBundledFiles", true}});
+    });
+    const auto is_written = [&] {
+        for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            if (fs::read_symlink(open, closed).native().starts_with(target.native())) return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE(eventually(is_written));
+    EXPECT_TRUE(is_free(pack));
+    EXPECT_EQ(exporting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    EXPECT_EQ(exporting.get(), target / "pack.zip");
 }
 
 TEST_F(WorldsInUseTest, WhoAppliesThePackDoesNotWaitForTheSnapshotOfAProfileThatLeaves) {

@@ -102,29 +102,15 @@ TEST(LogUpload, KeepsTokensBack) {
     EXPECT_EQ(normalize_line_endings("\r\n"), "");
 }
 
-TEST_F(LogsTest, AreSharedWithoutTheMiddleWhenTheyAreHuge) {
-    const fs::path shared = game / "logs/latest.log";
-    const std::string line(1023, 'x');
-    const auto write_lines = [&](int count) {
-        std::string text;
-        for (int number = 0; number < count; ++number)
-            text += std::to_string(number) + std::string(line).replace(0, std::to_string(number).size(), "") +
-                    "\n";
-        make_file(shared, text);
-        return text;
-    };
-    const int lines_in_part = 16 << 10;
-    const std::string whole = write_lines(2 * lines_in_part);
-    EXPECT_TRUE(read_log_text(profiles, shared) == whole);
-
-    for (const int lines_between : {1, 5 * lines_in_part}) {
-        const std::string text = write_lines(2 * lines_in_part + lines_between);
-        const std::string said = "----- " + std::to_string(lines_between >> 10) + " MiB ausgelassen -----\n";
-        const std::size_t part = text.size() / (2 * lines_in_part + lines_between) * lines_in_part;
-        EXPECT_TRUE(read_log_text(profiles, shared) ==
-                    text.substr(0, part) + said + text.substr(text.size() - part))
-            << lines_between;
-    }
+TEST_F(LogsTest, OfAHugeOneTheEndIsShared) {
+    std::string text;
+    for (int number = 0; text.size() < (32 << 20); ++number)
+        text += std::to_string(number) + std::string(1000, 'x') + "\n";
+    make_file(game / "logs/latest.log", text);
+    text.erase(0, text.size() - (32 << 20));
+    const auto shared = [&] { return read_log_text(profiles, game / "logs/latest.log"); };
+    EXPECT_TRUE(shared().size() > (15 << 20) && shared().size() < (32 << 20));
+    EXPECT_TRUE(text.ends_with("\n" + shared()));
 }
 
 TEST_F(LogsTest, OneWithoutEndDoesNotHoldUpQuitting) {

@@ -272,7 +272,9 @@ TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOn
     make_file(game / "torvane_pack.json", "{}");
     make_file(own / "torvane_required.json", R"(["demanded.jar"])");
     make_file(own / "torvane_required_owners.json", R"({"demanded.jar":"modrinth:d"})");
-    make_file(own / "torvane_required_game.json", R"({"version":"1.20.1"})");
+    make_file(own / "torvane_required_game.json",
+              R"({"version":"1.20.1","loader":"","laidThere":[],"offered":["offered.jar","off.jar"]})");
+    make_file(game / "mods/offered.jar");
 
     const fs::path copy = game_dir(duplicate_profile(profiles, id, "copy"));
     EXPECT_EQ(read_file(copy / ".torvane/content-index.json"), "[]");
@@ -282,7 +284,12 @@ TEST_F(ProfileExportTest, ACopyKnowsItsModsAndAnotherPlayerGetsHisOwnMandatoryOn
     EXPECT_FALSE(fs::exists(copy / "torvane_pack.json"));
 
     EXPECT_EQ(exported(ExportOptions()), "mods/own.jar|profile.json|");
-    EXPECT_EQ(picked({"mods/own.jar", "mods/demanded.jar"}), "game/mods/own.jar|profile.json|");
+    EXPECT_EQ(picked({"mods/own.jar", "mods/demanded.jar", "mods/offered.jar"}),
+              "game/mods/own.jar|profile.json|");
+    make_file(game / "mods/off.jar.disabled");
+    EXPECT_EQ(picked({"mods/off.jar.disabled"}), "game/mods/off.jar.disabled|profile.json|");
+    make_file(game / "modpack_source.json", R"({"managedPaths":["mods/offered.jar"]})");
+    EXPECT_EQ(picked({"mods/offered.jar"}), "game/mods/offered.jar|profile.json|") << "a modpack has it, too";
 }
 
 TEST_F(ProfileExportTest, WhatAKilledLauncherHadBegunIsFinishedBeforeItIsCopied) {

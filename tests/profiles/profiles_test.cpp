@@ -184,12 +184,13 @@ TEST_F(ProfilesTest, CreatesAndReplacesWholeProfiles) {
     EXPECT_EQ(edited.totalPlaytimeSecs, 60u);
     EXPECT_EQ(profiles.find_profile(profile.id), edited);
 
+    const std::string inside = folder / "!a/games";
     const std::pair<const char*, const char*> game_dirs[] = {
         {"~/Spiele", "Der Spielordner muss ein vollständiger Pfad sein."},
         {"/games/a:b",
          "Java kann aus einem Ordner mit \":\" im Pfad oder \"!\" am Ende nicht lesen: /games/a:b"},
         {" ", ""},
-        {"/games/!a", ""}};
+        {inside.c_str(), ""}};
     for (const auto& [game_dir, refusal] : game_dirs) {
         profile.gameDir = game_dir;
         const std::string answer =

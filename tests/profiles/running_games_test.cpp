@@ -1,9 +1,13 @@
 #include "profiles/running_games.h"
 
 #include "core/error.h"
+#include "core/files/files.h"
+#include "core/text/text.h"
+#include "stand_ins/launcher_fixture.h"
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <future>
 #include <thread>
 
@@ -107,6 +111,34 @@ TEST(RunningGames, AGameToldToEndStaysUntilAllOfItHasEnded) {
     EXPECT_NE(killed.wait_for(0s), std::future_status::ready);
     games.unregister_running_game(pid);
     EXPECT_TRUE(killed.get());
+}
+
+TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
+    const TemporaryFolder folder;
+    put_file(folder / "java", "#!/bin/sh\ntrap '' TERM\nsleep 1000 & echo $$ $!\nwait\n");
+    std::filesystem::permissions(folder / "java", std::filesystem::perms(0755));
+    const std::string java = folder / "java";
+    // The last one has left it to itself.
+    for (const std::string& script : {java, "setsid -w " + java, "(" + java + " &); exec sleep 1000"}) {
+        RunningGames games(100ms);
+        const std::shared_ptr<Process> wrapper = run_shell(script);
+        char text[32];
+        const std::string told(text, wrapper->read_output(text, sizeof text));
+        const std::vector<std::string_view> pids = split_white_space(told);
+        ASSERT_EQ(pids.size(), 2u) << told;
+        const auto runs = [](std::string_view pid) {
+            const std::string file = "/proc/" + std::string(pid) + "/stat";
+            const std::string status = read_file_if_present(file).value_or(") Z ");
+            return status.find(") Z ") == std::string::npos;
+        };
+        const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+        games.register_running_game(game_of("p", pid), wrapper);
+        EXPECT_TRUE(games.kill_game_process(pid, {}));
+        EXPECT_FALSE(runs(pids[0])) << script;
+        EXPECT_TRUE(runs(pids[1])) << script;
+        EXPECT_TRUE(wrapper->wait({}, 0ms)) << script;
+        kill(static_cast<int>(parse_number(pids[1]).value()), SIGKILL);
+    }
 }
 
 TEST(RunningGames, TheLastListThatIsToldIsTheNewest) {

@@ -3,6 +3,10 @@
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_game_server.h"
 
+#include <dlfcn.h>
+#include <netdb.h>
+#include <netinet/in.h>
+
 #include <future>
 
 using namespace std::literals;
@@ -18,12 +22,22 @@ protected:
 
 std::string packet(const std::string& text) { return PretendedGameServer::status_packet(text); }
 
+constexpr const char* host_with_both = "both.example";
+
 std::string online(const std::string& motd, const std::string& players = R"(0,"playersMax":0)") {
     return R"({"online":true,"motd":")" + motd + R"(","playersOnline":)" + players +
            R"(,"version":"","favicon":null})";
 }
 
 } // namespace
+
+/// Stands before the system's, which knows no name with both an IPv6 and an IPv4 address here.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** found) {
+    static const auto of_system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!name || name != std::string_view(host_with_both)) return of_system(name, service, hints, found);
+    const int failure = of_system("::1", service, hints, found);
+    return failure ? failure : of_system("127.0.0.1", service, hints, &(*found)->ai_next);
+}
 
 TEST_F(ServerStatusTest, AsksAsTheGameDoes) {
     PretendedGameServer server({packet(R"({"version":{"name":"1.20.4","protocol":765},"favicon":"data:x",
@@ -68,6 +82,19 @@ TEST_F(ServerStatusTest, GivesUpOnAServerThatTrickles) {
     const json::Object where{{"address", "127.0.0.1"}, {"port", server.port()}};
     EXPECT_NE(call("ping_server", where).get<std::uint64_t>(), nullptr);
     EXPECT_EQ(status_of(server), "Server status query timed out");
+}
+
+TEST_F(ServerStatusTest, TriesTheAddressFirstThatTheGameTriesFirst) {
+    const PretendedGameServer server({packet("{}")});
+    // A router lets connections to its IPv6 addresses wait for ever.
+    const Descriptor silent(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = htons(server.port());
+    address.sin6_addr = in6addr_loopback;
+    ASSERT_EQ(bind(silent.number(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(silent.number(), 1), 0);
+    EXPECT_EQ(status_of(server, host_with_both), online(""));
 }
 
 TEST_F(ServerStatusTest, SaysAtOnceWhenNobodyIsThere) {

@@ -162,23 +162,31 @@ TEST_F(ExternalTest, AnswersWhateverTheInstanceFileIs) {
 }
 
 TEST_F(ExternalTest, CopiesEachCategoryOnlyWhenItIsChosen) {
-    const std::pair<std::string, std::string> cases[] = {
-        {"mods", "mods/sub/a.jar"},
-        {"configs", "config/a.toml"},
-        {"options", "options.txt"},
-        {"worlds", "saves/A: B/level.dat"},
-        {"resourcepacks", "resourcepacks/a.zip"},
-        {"shaderpacks", "shaderpacks/a.zip"},
-        {"screenshots", "screenshots/a.png"},
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"mods", {"mods/sub/a.jar"}},
+        {"configs",
+         {"config/a.toml", "kubejs/assets/gold_token.png", "local/ftb: chunks/.hidden", "optionsof.txt",
+          "resources/a", "scripts/a.zs"}},
+        {"options", {"options.txt", "servers.dat"}},
+        {"worlds", {"backups/A.zip", "saves/A: B/level.dat"}},
+        {"resourcepacks", {"resourcepacks/a.zip"}},
+        {"shaderpacks", {"shaderpacks/a.zip"}},
+        {"screenshots", {"screenshots/a.png"}},
     };
     const fs::path game = make_instance("Alt");
-    put_file(game / "launcher_accounts.json");
-    for (const auto& [category, path] : cases) put_file(game / path, category);
-    for (const auto& [category, path] : cases) {
+    for (const char* stays :
+         {"launcher_accounts.json", "logs/latest.log", ".mixin.out/a", "torvane_pack.json",
+          "modpack_source.json", "libraries/a.jar", "hs_err_pid1.log"})
+        put_file(game / stays);
+    mkfifo((game / "pipe").c_str(), 0600);
+    for (const auto& [category, paths] : cases) {
+        for (const std::string& path : paths) put_file(game / path, category);
+    }
+    for (const auto& [category, paths] : cases) {
         const fs::path copy = game_dir(
             import(scan("multimc", root), json::Object{{category, true}}).at(0).text_at("profileId"));
-        EXPECT_EQ(files_below(copy), std::vector{path});
-        EXPECT_EQ(read_file(copy / path), category);
+        EXPECT_EQ(files_below(copy), paths);
+        for (const std::string& path : paths) EXPECT_EQ(read_file(copy / path), category);
     }
 }
 

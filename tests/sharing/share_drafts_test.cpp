@@ -53,6 +53,9 @@ TEST_F(ShareDraftsTest, OffersWhatMayBeSharedAndNothingThatGivesASecretAway) {
     fs::create_symlink(folder / "elsewhere", game / "resourcepacks");
     put_file(game / "mods/demanded.jar");
     put_file(data_dir / "profiles" / profile / "torvane_required.json", R"(["demanded.jar"])");
+    put_file(game / "mods/recommended.jar");
+    put_file(data_dir / "profiles" / profile / "torvane_required_game.json",
+             R"({"version":"1.20.4","loader":"fabric","laidThere":[],"offered":["recommended.jar"]})");
     fs::create_hard_link(game / ".torvane/session.json", game / "harmless.txt");
     EXPECT_EQ(prepare({"harmless.txt"}), "Sitzungs- oder Zugangsdaten werden nicht übertragen");
     EXPECT_EQ(offered(),

@@ -16,7 +16,8 @@ import java.nio.file.StandardOpenOption;
  * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait. The file "leave" ends only this
  * game, which takes it away. The line in a file "x.ask" goes over the bridge, with the capability in the place of
  * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world. What the
- * file "to-log" holds it writes through the logging library in its class path.
+ * file "to-log" holds it writes through the logging library in its class path. With GAME_OPENS=browser it starts a
+ * program, whose process id comes into the file "browser", and saves into the file "saved" when it ends.
  */
 public final class PretendedGame {
     private static FileLock played; // the lock ends when nothing refers to it
@@ -29,6 +30,7 @@ public final class PretendedGame {
         System.out.println("arguments: " + String.join("|", arguments));
         if (System.getenv("GAME_WORLD") != null) play(System.getenv("GAME_WORLD"));
         if (Files.exists(Paths.get("to-log"))) log(read(Paths.get("to-log")));
+        if (System.getenv("GAME_OPENS") != null) open(System.getenv("GAME_OPENS"));
         System.out.println("the game runs");
 
         String code = System.getenv("GAME_EXIT");
@@ -51,6 +53,22 @@ public final class PretendedGame {
     private static void play(String world) throws IOException {
         Path file = Paths.get("saves", world, "session.lock");
         played = FileChannel.open(file, StandardOpenOption.CREATE, StandardOpenOption.WRITE).tryLock();
+    }
+
+    private static void open(String name) throws Exception {
+        Runtime.getRuntime().addShutdownHook(new Thread(PretendedGame::save));
+        String script = "echo $$ > " + name + " && cd / && exec sleep 600 > /dev/null 2>&1";
+        new ProcessBuilder("sh", "-c", script).start();
+        while (!Files.exists(Paths.get(name)) || read(Paths.get(name)).isEmpty()) Thread.sleep(10);
+    }
+
+    private static void save() {
+        try {
+            Thread.sleep(200);
+            Files.write(Paths.get("saved"), new byte[0]);
+        } catch (IOException | InterruptedException error) {
+            error.printStackTrace();
+        }
     }
 
     private static void log(String line) throws Exception {

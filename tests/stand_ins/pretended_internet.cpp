@@ -30,6 +30,11 @@ bool covers(std::string_view pattern, std::string_view path) {
     return path.starts_with(pattern.substr(0, pattern.size() - 1));
 }
 
+/// These services answer nobody who doesn't say what he is.
+bool wants_user_agent(std::string_view host) {
+    return is_one_of(host, "api.adoptium.net", "meta.quiltmc.org");
+}
+
 std::string_view part_after(std::string_view text, char separator) {
     std::size_t found = text.find(separator);
     return found == text.npos ? "" : text.substr(found + 1);
@@ -187,6 +192,7 @@ PretendedAnswer PretendedInternet::Servers::answer_to(const PretendedRequest& re
         std::lock_guard lock(mutex);
         requests.push_back(request);
         if (request.host == broken_host) return {.status = broken_status};
+        if (wants_user_agent(request.host) && request.header("user-agent").empty()) return {.status = 403};
         auto route = std::find_if(routes.rbegin(), routes.rend(), [&](const Route& candidate) {
             return candidate.host == request.host && covers(candidate.path, request.path);
         });

@@ -25,29 +25,32 @@ void serve_in_repository(PretendedMinecraft& minecraft, const std::string& host,
     minecraft.serve(host, path + ".sha1", *file.at("sha1").get<std::string>() + "\n");
 }
 
-/// The installer with a record, and with libraries that lie nowhere on the web.
-std::string installer(json::Value record, const std::vector<std::pair<std::string, std::string>>& libraries) {
+/// The installer with a record, and with a library that lies nowhere on the web. It also makes a changed
+/// game, of which the record doesn't tell.
+std::string installer(json::Value record, const std::string& library_name) {
     const TemporaryFolder folder;
     ZipWriter jar(folder / "installer.jar");
     ArchiveReader program(pretended_jar("installer"));
     while (const std::optional<ArchiveEntry> entry = program.next()) {
         if (entry->kind == ArchiveEntry::Kind::file) jar.add_bytes(entry->name, program.read_all(1 << 20));
     }
-    json::Array described;
-    for (const auto& [name, content] : libraries) {
-        json::Value library;
-        library["name"] = name;
-        json::Value& artifact = library["downloads"]["artifact"];
-        artifact["path"] = maven_path(name, "").path;
-        artifact["url"] = artifact["sha1"] = "";
-        artifact["size"] = content.size();
-        described.push_back(library);
-    }
-    record["libraries"] = described;
+    const std::string loader = read_file(pretended_jar("loader"));
+    const std::string loader_path = maven_path(library_name, "").path;
+    const std::string game_path = maven_path("org.example:game:changed", "").path;
+    json::Value library;
+    library["name"] = library_name;
+    json::Value& artifact = library["downloads"]["artifact"];
+    artifact["path"] = loader_path;
+    artifact["url"] = artifact["sha1"] = "";
+    artifact["size"] = loader.size();
+    record["libraries"] = json::Array{library};
+    for (const std::string& argument :
+         {std::string("-DlibraryDirectory=${library_directory}"), "-DchangedGame=" + game_path})
+        record["arguments"]["jvm"].get<json::Array>()->emplace_back(argument);
     const std::string id = record.text_at("id");
     jar.add_bytes("files/versions/" + id + "/" + id + ".json", json::write_compact_json(record));
-    for (const auto& [name, content] : libraries)
-        jar.add_bytes("files/libraries/" + maven_path(name, "").path, content);
+    jar.add_bytes("files/libraries/" + loader_path, loader);
+    jar.add_bytes("files/libraries/" + game_path, read_file(pretended_jar("game")));
     jar.finish();
     return read_file(folder / "installer.jar");
 }
@@ -79,10 +82,8 @@ json::Value publish_installer(PretendedMinecraft& minecraft, ModLoader loader, c
     const std::string id = is_forge ? minecraft.version + "-forge-" + version : "neoforge-" + version;
     const json::Value record = record_of(minecraft, loader, id);
     minecraft.serve(host, folder + "maven-metadata.xml", "<version>" + full + "</version>");
-    serve_in_repository(
-        minecraft, host, folder + full + "/" + name + "-" + full + "-installer.jar",
-        installer(record, {{"org.example:" + name + ":" + full, read_file(pretended_jar("loader"))},
-                           {"org.example:game:changed", read_file(pretended_jar("game"))}}));
+    serve_in_repository(minecraft, host, folder + full + "/" + name + "-" + full + "-installer.jar",
+                        installer(record, "org.example:" + name + ":" + full));
     return record;
 }
 

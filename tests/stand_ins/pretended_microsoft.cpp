@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <ctime>
 #include <fstream>
 
 namespace {
@@ -31,6 +33,23 @@ PretendedAnswer json_answer(json::Object body) {
 json::Object token_for(const std::string& token) { return {{"Token", token}, {"NotAfter", "2099-01-01"}}; }
 
 constexpr const char* sign_in_page = "/oauth20_authorize.srf";
+
+std::string http_date() {
+    const std::time_t now = std::time(nullptr);
+    char text[30];
+    std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&now));
+    return text;
+}
+
+/// Xbox Live refuses signatures of another time, and doesn't say why.
+bool is_signed_in_time(const PretendedRequest& request) {
+    const std::string header = from_base64(request.header("signature")).value_or("");
+    if (header.size() < 12) return true; // unsigned, which the step itself judges
+    std::uint64_t ticks = 0;             // of 100 nanoseconds, since 1601
+    for (const char byte : header.substr(4, 8)) ticks = ticks << 8 | static_cast<unsigned char>(byte);
+    const auto signed_at = static_cast<std::int64_t>(ticks / 10'000'000) - 11'644'473'600;
+    return std::abs(signed_at - std::time(nullptr)) <= 240;
+}
 
 /// Xbox Live calls a user by another name than by his own.
 std::string user_hash(const std::string& player) { return "hash-of-" + player; }
@@ -60,7 +79,11 @@ void PretendedMicrosoft::answer(const std::string& url,
         std::lock_guard lock(mutex_);
         try {
             const bool is_json = request.header("content-type").starts_with("application/json");
-            return (this->*handler)(request, is_json ? json::parse(request.body) : json::Value());
+            PretendedAnswer answer = {.status = 403};
+            if (is_signed_in_time(request))
+                answer = (this->*handler)(request, is_json ? json::parse(request.body) : json::Value());
+            answer.headers.emplace("Date", http_date());
+            return answer;
         } catch (const Refused& refused) {
             ADD_FAILURE() << request.host << request.path << " refuses a request: " << refused.reason;
             return PretendedAnswer{.status = 400, .body = R"({"error":"invalid_request"})"};

@@ -131,13 +131,12 @@ PretendedAnswer PretendedModrinth::answer(const PretendedRequest& request) {
     EXPECT_EQ(request.header("x-api-key"), "") << "somebody else's key";
 
     const std::lock_guard lock(mutex_);
-    if (!limit_) return find(request);
     const auto now = clock_.steady_now();
-    const double passed = std::chrono::duration<double>(now - limit_->at).count();
-    limit_->left = std::min(limit_->at_once, limit_->left + passed * limit_->a_second);
-    limit_->at = now;
-    const bool is_refused = limit_->left < 1;
-    if (!is_refused) --limit_->left;
+    const double passed = std::chrono::duration<double>(now - limit_.at).count();
+    limit_.left = std::min(limit_.at_once, limit_.left + passed * limit_.a_second);
+    limit_.at = now;
+    const bool is_refused = limit_.left < 1;
+    if (!is_refused) --limit_.left;
     refusals_ += is_refused;
 
     PretendedAnswer answer =
@@ -146,9 +145,9 @@ PretendedAnswer PretendedModrinth::answer(const PretendedRequest& request) {
                    : find(request);
     const auto text_of = [](double number) { return std::to_string(static_cast<int>(number)); };
     answer.headers = {
-        {"X-Ratelimit-Limit", text_of(limit_->at_once)},
-        {"X-Ratelimit-Remaining", text_of(limit_->left)},
-        {"X-Ratelimit-Reset", text_of(std::ceil((limit_->at_once - limit_->left) / limit_->a_second))}};
+        {"X-Ratelimit-Limit", text_of(limit_.at_once)},
+        {"X-Ratelimit-Remaining", text_of(limit_.left)},
+        {"X-Ratelimit-Reset", text_of(std::ceil((limit_.at_once - limit_.left) / limit_.a_second))}};
     return answer;
 }
 
@@ -167,6 +166,23 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
             if (const auto project = projects_.find(*id.get<std::string>()); project != projects_.end())
                 known.push_back(project->second);
         }
+        return found(known);
+    }
+    if (path[0] == "versions") {
+        const Value ids = json_parameter(request, "ids");
+        const auto is_no_number = [](const Value& id) {
+            const std::string& text = *id.get<std::string>();
+            return text.size() > 11 ||
+                   !std::ranges::all_of(text, [](unsigned char c) { return std::isalnum(c); });
+        };
+        // Its ids are numbers in base 62, and one text that is none spoils the whole question.
+        if (std::ranges::any_of(*ids.get<Array>(), is_no_number))
+            return {.status = 400, .body = R"({"error":"invalid_input","description":"Invalid base62"})"};
+        Array known;
+        std::ranges::copy_if(versions_, std::back_inserter(known), [&](const Value& each) {
+            return std::ranges::count(*ids.get<Array>(), *each.find("id")) > 0 &&
+                   projects_.contains(each.text_at("project_id"));
+        });
         return found(known);
     }
     if (path[0] == "version" && path.size() == 2) {

@@ -44,8 +44,8 @@ public:
     /// What it tells of a version, for an answer of the test's own.
     json::Value version(const std::string& id) const;
 
-    /// From now on it takes so many requests at once and then so many a second, and refuses all others. The
-    /// real one takes 300 and 5.
+    /// From now on it takes so many requests at once and then so many a second, and refuses all others. Until
+    /// then it takes 300 and 5, as the real one does.
     void limit_requests(double at_once, double a_second);
     std::size_t refusals() const;
     /// Makes time fly, for the launcher and for the limit, until the thread is dropped.
@@ -66,7 +66,7 @@ private:
 
     Clock clock_;
     mutable std::recursive_mutex mutex_; // guards what follows
-    std::optional<Limit> limit_;
+    Limit limit_{300, 5, 300, clock_.steady_now()};
     std::size_t refusals_ = 0;
     json::Object projects_; // by id
     json::Array versions_;  // the oldest first

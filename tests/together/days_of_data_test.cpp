@@ -595,13 +595,20 @@ private:
 
     // What must hold ----------------------------------------------------------------------------------------
 
+    bool is_in_a_backup(const std::string& hash) const {
+        const fs::path backups = pack_dir() / "backups";
+        return fs::exists(backups) &&
+               std::ranges::any_of(fs::directory_iterator(backups), [&](const fs::directory_entry& backup) {
+                   return fs::exists(backup.path() / hash);
+               });
+    }
     /// On or off. Only an application may replace one, by which he had replaced a pack's own file.
     void expect_own_builds(const std::map<fs::path, std::set<std::string>>& earlier, bool is_undo) const {
         const std::map<fs::path, std::set<std::string>> now = own_builds();
         for (const auto& [dir, builds] : earlier) {
             for (const std::string& hash : builds) {
                 const bool is_there = now.contains(dir) && now.at(dir).contains(hash);
-                EXPECT_TRUE(is_there || (!is_undo && fs::exists(pack_dir() / "files" / hash)))
+                EXPECT_TRUE(is_there || (!is_undo && is_in_a_backup(hash)))
                     << "his own build of a mod in " << dir << " is lost";
             }
         }

@@ -269,11 +269,10 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
         write_file_atomic(made, "made");
         write_file_atomic(
             shared / "versions/1.20.4-forge-49/1.20.4-forge-49.json",
-            R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4","libraries":[{"name":"m:m:1",
-                              "downloads":{"artifact":{"path":"made.jar","sha1":"","size":4,"url":""}}}]})");
+            R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4"})"); // which doesn't tell of it
     };
-    EXPECT_EQ(names(prepare().class_path), "made.jar 1.jar 1.jar ");
-    repair();
+    prepare();
+    EXPECT_EQ(names(prepare().class_path), "1.jar 1.jar ");
     EXPECT_EQ(runs, 1);
     std::filesystem::resize_file(made, 2);
     repair();

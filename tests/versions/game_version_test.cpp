@@ -94,3 +94,22 @@ TEST(GameVersion, PlaysOldGamesWithJava8UnlessTheUserChoseAnother) {
     for (const auto& [version, wished, record, range] : cases)
         EXPECT_EQ(java_range_to_play(profile(version, wished), record), range) << version;
 }
+
+TEST(GameVersion, PlaysForgeWithTheJavaOfItsTimeUnlessTheUserChoseAnother) {
+    const std::tuple<ModLoader, const char*, std::optional<std::uint32_t>, std::uint32_t, JavaRange> cases[] =
+        {
+            {ModLoader::forge, "1.18.2", none, 17, {17, 17}},
+            {ModLoader::forge, "1.19.2", 17, 17, {17, 17}},
+            {ModLoader::forge, "1.19.2", 21, 17, {21, 21}},
+            {ModLoader::forge, "1.16.5", none, 8, {8, 8}},
+            {ModLoader::forge, "1.21.4", none, 21, {21, 21}},
+            {ModLoader::forge, "26.1", none, 25, {25, none}},
+            {ModLoader::fabric, "1.19.2", none, 17, {17, 21}},
+            {ModLoader::vanilla, "1.19.2", none, 17, {17, 21}},
+        };
+    for (const auto& [loader, version, wished, record, range] : cases) {
+        Profile modded = profile(version, wished);
+        modded.loader = loader;
+        EXPECT_EQ(java_range_to_play(modded, record), range) << loader_name(loader) << " " << version;
+    }
+}

@@ -195,6 +195,39 @@ TEST_F(JavaDownloadTest, LeavesNothingBehindWhenItFails) {
     EXPECT_FALSE(std::filesystem::exists(own / "jre-21"));
 }
 
+TEST_F(JavaDownloadTest, OutlivesABrokenConnection) {
+    const std::string whole = archive();
+    runtimes = package(whole);
+    int asked = 0;
+    internet.answer("files.example.net", "/jdk", [&](const PretendedRequest&) {
+        return PretendedAnswer{.body = whole, .cut_off_after = ++asked < 3 ? 100u : 0u};
+    });
+    EXPECT_EQ(java.download_java_runtime(21).version, 21u);
+    EXPECT_EQ(asked, 3);
+}
+
+TEST_F(JavaDownloadTest, FailsWhenItsProgramCannotRunHere) {
+    const std::string program = own / "jre-21/jdk/bin/java";
+    const std::tuple<PackedFile, std::string> cases[] = {
+        // As on a system that keeps its loader elsewhere, and in a folder that is mounted "noexec".
+        {{"", "#!/no/such/loader\n", true}, "No such file or directory (os error 2)"},
+        {{"", "#!/bin/sh\n", false}, "Permission denied (os error 13)"},
+        {{"", "#!/bin/sh\necho 'Read how to run it.' >&2; exit 127\n", true}, "Read how to run it."},
+        {{"", "#!/bin/sh\nkill -ILL $$\n", true}, "exit code: 132"},
+    };
+    for (auto [file, said] : cases) {
+        file.name = "jdk/bin/java";
+        runtimes = package(pack_tar_gz({file}));
+        EXPECT_EQ(error_of([&] { java.download_java_runtime(21); }), program + ": " + said);
+        EXPECT_EQ(list().find("jre-21"), std::string::npos);
+    }
+
+    runtimes = package(pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\nsleep 1000\n", true}}));
+    JavaRuntimes hasty(data, environment, web, events, std::chrono::milliseconds(500));
+    EXPECT_EQ(hasty.download_java_runtime(21).version, 21u) << "it is only slow";
+    EXPECT_EQ(hasty.find_java(JavaRange{21, 21}).path, program);
+}
+
 TEST_F(JavaDownloadTest, ReplacesARuntimeThatDoesNotStart) {
     runtimes = package(archive());
     write_file_atomic(own / "jre-21/bin/java", ""); // what a power cut leaves

@@ -18,6 +18,10 @@ constexpr Limits general_limits{1000, 32};
 /// A request that may wait does so for a pause of at most so many seconds; a general host's is never longer.
 constexpr std::uint64_t longest_awaited_pause = 30;
 
+/// Of a sign-in host. It doubles with each failure of the service, but not where only the way there is
+/// missing.
+constexpr std::uint64_t shortest_pause = 30;
+
 std::string first_header(const Request& request, std::string_view name) {
     for (const auto& [header, value] : request.headers) {
         if (equal_ignoring_ascii_case(header, name)) return value;
@@ -67,9 +71,11 @@ void record_request_outcome(RequestGuardState& state, const RequestKeys& keys, i
     } else if (!is_auth_service_host(keys.host)) {
         std::optional seconds = status == 429 && retry_after ? parse_number(*retry_after) : std::nullopt;
         if (seconds) pause(state, keys.host, std::min<std::uint64_t>(*seconds, 30), now);
-    } else if (status == 0 || (status >= 500 && status < 600)) {
+    } else if (status == nobody_reached) {
+        pause(state, keys.host, shortest_pause, now);
+    } else if (status == no_answer || (status >= 500 && status < 600)) {
         if (host.failures < UINT32_MAX) ++host.failures;
-        pause(state, keys.host, 30u << std::min(host.failures - 1, 4u), now);
+        pause(state, keys.host, shortest_pause << std::min(host.failures - 1, 4u), now);
     } else if (status == 429) {
         pause(state, keys.host, retry_after_seconds(retry_after, now), now);
     } else if (status == 401) {
@@ -149,7 +155,7 @@ void RequestGuard::record_outcome(const RequestKeys& keys, int status,
         std::lock_guard lock(mutex_);
         record_request_outcome(state_, keys, status, retry_after, clock_.unix_seconds());
     }
-    if ((status == 0 || status >= 400) && is_auth_service_host(keys.host)) save_pauses();
+    if ((status <= no_answer || status >= 400) && is_auth_service_host(keys.host)) save_pauses();
 }
 
 void RequestGuard::follow_clock() {

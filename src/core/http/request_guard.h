@@ -48,7 +48,10 @@ struct Refusal {
 /// Admits the request and counts it, or says why not.
 std::optional<Refusal> check_request_allowed(RequestGuardState& state, const RequestKeys& keys, Load load,
                                              std::uint64_t now);
-/// Sets pauses by the answer's status; 0 when no answer came.
+/// In the place of a status.
+inline constexpr int no_answer = 0, nobody_reached = -1;
+
+/// Sets pauses by the answer's status.
 void record_request_outcome(RequestGuardState& state, const RequestKeys& keys, int status,
                             const std::optional<std::string>& retry_after, std::uint64_t now);
 

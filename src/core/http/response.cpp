@@ -116,6 +116,12 @@ std::optional<std::string> Response::header(std::string_view name) const {
     return {};
 }
 
+std::optional<std::chrono::system_clock::time_point> Response::date() const {
+    const std::time_t seconds = curl_getdate(header("Date").value_or("").c_str(), nullptr);
+    if (seconds < 0) return {};
+    return std::chrono::system_clock::from_time_t(seconds);
+}
+
 std::string Response::url() const { return transfer_->url(); }
 
 std::size_t Response::read(char* into, std::size_t size) { return transfer_->read(into, size); }

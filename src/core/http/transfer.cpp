@@ -3,6 +3,10 @@
 #include "core/http/unanswered.h"
 #include "core/text/text.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <cstring>
 
 namespace http {
@@ -19,6 +23,13 @@ bool is_compressed_twice(std::string_view head) {
             times += !is_one_of(to_lower_ascii(trim(encoding)), "", "identity", "chunked");
     }
     return times > 1;
+}
+
+/// Else the system takes megabytes at once, and nothing seems to move while a slow line carries them.
+int keep_little_unsent(void*, curl_socket_t socket, curlsocktype) {
+    const int most_unsent = 128 << 10;
+    setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+    return CURL_SOCKOPT_OK;
 }
 
 } // namespace
@@ -79,6 +90,7 @@ void Transfer::prepare(const Message& message) {
     set(CURLOPT_WRITEFUNCTION, &hear_body);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_SOCKOPTFUNCTION, &keep_little_unsent);
     set(CURLOPT_QUICK_EXIT, 1L); // who gives up doesn't wait for a slow look-up of a name
     // On a fast line libcurl reads a hundred of these before it returns, and all of them wait in received_.
     set(CURLOPT_BUFFERSIZE, 16384L);
@@ -173,7 +185,12 @@ bool Transfer::hears_news_within(std::chrono::milliseconds idle_limit) {
 
 void Transfer::end(CURLcode result) {
     result_ = result;
-    if (result != CURLE_OK) return close_connection(); // libcurl keeps those of HTTP/2
+    if (result != CURLE_OK) {
+        curl_off_t time_until_sending = 0; // stays 0 when there was nobody to send it to
+        curl_easy_getinfo(connection_->handle.get(), CURLINFO_PRETRANSFER_TIME_T, &time_until_sending);
+        reached_nobody_ = time_until_sending == 0;
+        return close_connection(); // libcurl keeps those of HTTP/2
+    }
     wake_on_stop_.reset();
     curl_multi_remove_handle(connection_->driver.get(), connection_->handle.get());
     connections_.give_back(std::move(connection_));
@@ -195,8 +212,12 @@ void Transfer::fail() const {
     if (refusal_ != nullptr) throw Failure(refusal_);
     std::string reason = reason_[0] != 0 ? reason_ : curl_easy_strerror(result_);
     if (sent_) throw Unanswered(reason);
-    if (result_ == CURLE_OPERATION_TIMEDOUT) throw TimedOut(reason);
-    throw Failure(reason);
+    const auto telling_reach = [this](auto failure) {
+        failure.reached_nobody = reached_nobody_;
+        return failure;
+    };
+    if (result_ == CURLE_OPERATION_TIMEDOUT) throw telling_reach(TimedOut(reason));
+    throw telling_reach(Failure(reason));
 }
 
 std::size_t Transfer::hear_header(char* line, std::size_t, std::size_t size, void* transfer) {

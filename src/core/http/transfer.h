@@ -84,6 +84,7 @@ private:
     std::size_t counted_ = 0;
     std::chrono::steady_clock::duration waited_{};
     CURLcode result_ = CURLE_OK;
+    bool reached_nobody_ = false;
 
     // Closed when the transfer fails or goes, or given back when the whole answer has come.
     std::unique_ptr<Connection> connection_;

@@ -3,6 +3,7 @@
 #include "core/http/public_address.h"
 #include "core/http/request_guard.h"
 #include "core/http/transfer.h"
+#include "core/launcher_version.h"
 #include "core/tasks/asked_together.h"
 #include "core/text/text.h"
 
@@ -78,7 +79,9 @@ Message message_for(const Client& client, const Request& request, Load load) {
         if (!given) message.headers.emplace_back(name, value);
     };
     for (const auto& [name, value] : client.headers) add_unless_given(name, value);
-    if (!client.user_agent.empty()) add_unless_given("User-Agent", client.user_agent);
+    add_unless_given("User-Agent", client.user_agent.empty()
+                                       ? "TorvaneLauncher/" + std::string(launcher_version)
+                                       : client.user_agent);
     for (const auto& [name, value] : message.headers) check_header(name, value);
     if (client.secret) check_header(client.secret->name, client.secret->value);
     settle_secret(message, client);
@@ -159,10 +162,11 @@ Response Web::send(const Client& client, const Request& request, std::stop_token
         Response response = client.follows_redirects
                                 ? send_and_follow(*connections_, client, std::move(message), stop)
                                 : Response(std::make_unique<Transfer>(*connections_, message, stop));
-        guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
+        if (response.status() != 403 || !request.may_be_forbidden)
+            guard_->record_outcome(keys, response.status(), response.header("Retry-After"));
         return response;
-    } catch (const Failure&) {
-        guard_->record_outcome(keys, 0, {});
+    } catch (const Failure& failure) {
+        guard_->record_outcome(keys, failure.reached_nobody ? nobody_reached : no_answer, {});
         throw;
     }
 }

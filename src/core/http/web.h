@@ -49,7 +49,7 @@ struct HostSecret {
 struct Client {
     /// From the start of a request to the end of the answer's body. The guard sets one when there is none.
     std::optional<std::chrono::milliseconds> time_limit = {};
-    std::string user_agent = {};
+    std::string user_agent = {}; // the launcher's name and version when empty: some services refuse without
     bool follows_redirects = true;
     Headers headers = {}; // sent with every request
     std::optional<HostSecret> secret = {};
@@ -70,6 +70,8 @@ struct Request {
     /// For a request or an answer that carries a file, in the place of a time limit: it may take long, and
     /// gives up when nothing has moved in either direction for this time.
     std::optional<std::chrono::milliseconds> idle_limit = {};
+    /// For who can mend the request and send it again: an answer of 403 pauses nobody.
+    bool may_be_forbidden = false;
 
     /// A POST of a form.
     static Request form(std::string url, const Form& form) {
@@ -102,6 +104,8 @@ enum class Admission {
 class Failure : public Error {
 public:
     using Error::Error;
+    /// There was no address, no connection or no trust, so that it says nothing about the service.
+    bool reached_nobody = false;
 };
 
 /// The time limit was over, or nothing came any more.
@@ -160,6 +164,8 @@ public:
     void fail_unless_ok(Wording wording = Wording::brief) const;
     /// The first header of this name, whatever its letters' case.
     std::optional<std::string> header(std::string_view name) const;
+    /// When the service has answered, by its own clock.
+    std::optional<std::chrono::system_clock::time_point> date() const;
     /// Where the answer came from in the end.
     std::string url() const;
 

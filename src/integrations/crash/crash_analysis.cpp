@@ -24,6 +24,12 @@ const CrashSuggestion reinstall_loader{
     "Loader neu installieren",
     "Installiere den Mod-Loader für dieses Profil erneut über die Profileinstellungen.", "reinstall_loader"};
 
+const CrashAnalysis loader_error{
+    CrashCategory::loaderError,
+    "Loader-Fehler beim Start",
+    "Der Mod-Loader (Fabric / Forge / NeoForge) konnte nicht korrekt initialisiert werden.",
+    {reinstall_loader, repair}};
+
 CrashSuggestion check_mods(std::string detail) { return {"Mods prüfen", std::move(detail), "open_mods"}; }
 
 struct Cause {
@@ -69,8 +75,9 @@ const Cause causes[] = {
       "Doppelte Mod-ID erkannt",
       "Eine Mod ist mehrfach im Profilordner vorhanden. Entferne doppelte Mod-Dateien.",
       {check_mods("Öffne die Mod-Verwaltung und entferne doppelte Mod-Dateien.")}}},
-    {{"could not find required dependency", "missing required mod", "nosuchmethoderror",
-      "classnotfoundexception", "noclassdeffounderror"},
+    {{"manifestentryverifier.<init>"}, {}, loader_error}, // Forge 34.1.27 to 36.2.25 on a newer Java 8
+    {{"incompatible mods found!", "incompatible mod set", "could not find required dependency",
+      "missing required mod", "nosuchmethoderror", "classnotfoundexception", "noclassdeffounderror"},
      {},
      {CrashCategory::missingDependency,
       "Fehlende Mod-Abhängigkeit",
@@ -79,10 +86,7 @@ const Cause causes[] = {
      true},
     {{"fmlmixinerrored", "loaderexception", "modloadingexception", "failed to load mod"},
      "loading error",
-     {CrashCategory::loaderError,
-      "Loader-Fehler beim Start",
-      "Der Mod-Loader (Fabric / Forge / NeoForge) konnte nicht korrekt initialisiert werden.",
-      {reinstall_loader, repair}}},
+     loader_error},
 };
 
 CrashAnalysis diagnose(const CrashLogs& logs, std::optional<std::int32_t> exit_code) {

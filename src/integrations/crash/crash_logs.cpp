@@ -67,16 +67,16 @@ CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id, con
 }
 
 std::optional<std::string> build_upload_log_text(const CrashLogs& logs) {
-    std::vector<std::string> sections;
-    if (!logs.log.empty()) {
-        // Without its last line end, so that an empty last line doesn't widen the gap before the report.
-        std::string_view log = logs.log;
-        if (log.ends_with('\n')) log.remove_suffix(log.ends_with("\r\n") ? 2 : 1);
-        sections.push_back("----- latest.log -----\n" + normalize_line_endings(log));
-    }
-    if (logs.report) sections.push_back("----- crash-report -----\n" + normalize_line_endings(*logs.report));
-    if (sections.empty()) return std::nullopt;
-    return join(sections, "\n\n");
+    std::string report;
+    if (logs.report) report = "----- crash-report -----\n" + normalize_line_endings(*logs.report);
+    if (logs.log.empty()) return logs.report ? std::optional(report) : std::nullopt;
+
+    // Without its last line end, so that an empty last line doesn't widen the gap before the report.
+    std::string_view log = logs.log;
+    if (log.ends_with('\n')) log.remove_suffix(log.ends_with("\r\n") ? 2 : 1);
+    const std::string headline = "----- latest.log -----\n", lines = normalize_line_endings(log);
+    if (logs.report) report.insert(0, "\n\n");
+    return headline + std::string(end_that_is_kept(lines, headline + report)) + report;
 }
 
 } // namespace integrations

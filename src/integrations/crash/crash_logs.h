@@ -18,7 +18,8 @@ struct CrashLogs {
 /// Throws "Profil nicht gefunden".
 CrashLogs read_crash_logs(Profiles& profiles, const std::string& profile_id, const Clock& clock);
 
-/// Both under their headlines, for a helper to read; nothing when there is neither.
+/// Both under their headlines, for a helper to read: the report whole, and of the log the end that the paste
+/// service keeps beside it. Nothing when there is neither.
 std::optional<std::string> build_upload_log_text(const CrashLogs& logs);
 
 } // namespace integrations

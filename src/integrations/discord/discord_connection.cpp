@@ -39,9 +39,12 @@ bool connects(const Descriptor& socket, const std::string& path) {
 }
 
 Descriptor find_discord(const Environment& environment) {
-    const std::string temporary = environment.get("TMPDIR").empty() ? "/tmp" : environment.get("TMPDIR");
-    for (const std::string& folder : {environment.get("XDG_RUNTIME_DIR"), temporary}) {
-        for (int number = 0; number < 10 && !folder.empty(); ++number) {
+    std::vector<std::string> folders;
+    if (const std::string runtime = environment.get("XDG_RUNTIME_DIR"); !runtime.empty())
+        folders = {runtime, runtime + "/app/com.discordapp.Discord", runtime + "/snap.discord"};
+    folders.push_back(environment.get("TMPDIR").empty() ? "/tmp" : environment.get("TMPDIR"));
+    for (const std::string& folder : folders) {
+        for (int number = 0; number < 10; ++number) {
             Descriptor connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
             if (connects(connection, folder + "/discord-ipc-" + std::to_string(number)) &&
                 is_the_users(connection)) {

@@ -232,7 +232,7 @@ std::string Spotify::renew_access_token() {
 // The player ------------------------------------------------------------------------------------------------
 
 /// Asks the Web API, and heeds an answer that signs the user out or asks for a pause.
-json::Value Spotify::ask(const http::Request& request, const char* failure, std::stop_token stop) {
+http::Response Spotify::send(const http::Request& request, const char* failure, std::stop_token stop) {
     http::Response response = service_.ask(spotify_access_token(), request, failure, stop);
     if (response.status() == 401) {
         // How long a token lasts is counted by a clock that may have been set since.
@@ -245,6 +245,11 @@ json::Value Spotify::ask(const http::Request& request, const char* failure, std:
         state_.paused_until =
             clock_.steady_now() + std::chrono::seconds(std::clamp<std::uint64_t>(pause, 1, longest_pause));
     }
+    return response;
+}
+
+json::Value Spotify::ask(const http::Request& request, const char* failure, std::stop_token stop) {
+    http::Response response = send(request, failure, std::move(stop));
     return read_spotify_reply(response);
 }
 
@@ -295,7 +300,8 @@ json::Value Spotify::devices(std::stop_token stop) {
 }
 
 json::Value Spotify::control(const bridge::BridgeRequest& request, std::stop_token stop) {
-    ask(player_request(request), "Spotify-Steuerung fehlgeschlagen.", std::move(stop));
+    // What comes with a success is no JSON.
+    check_spotify_status(send(player_request(request), "Spotify-Steuerung fehlgeschlagen.", std::move(stop)));
     state_.next_poll_at = {};
     return json::Object{{"ok", true}};
 }

@@ -71,6 +71,8 @@ private:
     std::string spotify_access_token();
     std::string renew_access_token();
 
+    /// Any status comes back, and has had its effect on the sign-in and the pause.
+    http::Response send(const http::Request& request, const char* failure, std::stop_token stop);
     json::Value ask(const http::Request& request, const char* failure, std::stop_token stop);
     void poll_player(std::stop_token stop);
 

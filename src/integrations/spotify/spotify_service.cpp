@@ -69,8 +69,12 @@ std::string spotify_authorize_url(const OAuthPair& pair, const std::string& redi
                              {"code_challenge_method", "S256"}});
 }
 
-json::Value read_spotify_reply(http::Response& response) {
+void check_spotify_status(const http::Response& response) {
     if (!response.ok()) throw Error(meaning_of(response.status()));
+}
+
+json::Value read_spotify_reply(http::Response& response) {
+    check_spotify_status(response);
     if (response.status() == 204) return nullptr;
     std::string body;
     try {

@@ -29,7 +29,9 @@ inline constexpr const char* spotify_sign_in_expired = "Spotify-Freigabe abgelau
 /// Where the user's browser is to go.
 std::string spotify_authorize_url(const OAuthPair& pair, const std::string& redirect);
 
-/// The answer's JSON; null when it has no content. Throws for every status outside 200 to 299.
+/// Throws for every status outside 200 to 299.
+void check_spotify_status(const http::Response& response);
+/// The answer's JSON; null when it has no content. Checks the status, too.
 json::Value read_spotify_reply(http::Response& response);
 
 class SpotifyService {

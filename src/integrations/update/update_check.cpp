@@ -103,8 +103,7 @@ bool is_newer_version(std::string_view remote, std::string_view current) {
 LauncherUpdateInfo check_for_launcher_update(Foundation& base, std::string_view channel,
                                              bool whatever_its_version, std::stop_token stop) {
     const std::string own_version(launcher_version);
-    const http::Client client{.time_limit = std::chrono::seconds(10),
-                              .user_agent = "TorvaneLauncher/" + own_version};
+    const http::Client client{.time_limit = std::chrono::seconds(10)};
     const auto manifest = read_answer<UpdateManifest>(
         base.web.send_guarded_request(client, {.url = manifest_address(base.environment, channel)}, stop),
         longest_manifest);

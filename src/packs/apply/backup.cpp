@@ -9,6 +9,8 @@
 #include "platform/foundation.h"
 #include "profiles/profiles.h"
 
+#include <ranges>
+
 namespace fs = std::filesystem;
 
 namespace packs {
@@ -45,32 +47,34 @@ fs::path present_game_dir(const Context& context, const UndoTarget& target) {
 } // namespace
 
 void Backup::write(const Undo& undo, std::stop_token stop) const {
-    struct Place {
-        fs::path game_dir;
-        std::string path;
-    };
-    std::map<std::string, Place> places;
-    std::vector<std::string> hashes;
+    std::map<std::string, Place> contents;
     for (const UndoTarget& target : undo.targets) {
         for (const auto& [file, hash] : target.before) {
-            if (hash && places.emplace(*hash, Place{target.game, file}).second) hashes.push_back(*hash);
+            if (hash) contents.emplace(*hash, Place{target.game, file});
         }
     }
-    // Through the pack's store, so that all backups share them.
-    const ContentStore& store = folder_.files;
-    create_folders(path);
-    for_each_parallel(hashes, files_at_once, stop, [&](const std::string& hash, std::stop_token inner) {
-        const Place& place = places.at(hash);
-        if (!store.holds(hash, inner) && store.add_file(place.game_dir / place.path, inner).sha256 != hash)
-            fail_changed_locally(place.path);
-        store.share(hash, path / hash, inner);
-    });
-    store.flush(hashes, stop);
+    keep(contents, stop);
     write_json_atomic(path / undo_file, undo);
 
     Ids ids = order_of_applications(folder_);
     ids.push_back(id);
     write_json_atomic(order_file(folder_), ids);
+}
+
+void Backup::keep(const std::map<std::string, Place>& contents, std::stop_token stop) const {
+    const auto keys = std::views::keys(contents);
+    const std::vector<std::string> hashes(keys.begin(), keys.end());
+    const ContentStore& store = folder_.files;
+    const ContentStore own = store.another(path);
+    create_folders(path);
+    for_each_parallel(hashes, files_at_once, stop, [&](const std::string& hash, std::stop_token inner) {
+        const Place& place = contents.at(hash);
+        if (store.holds(hash, inner))
+            store.share(hash, path / hash, inner);
+        else if (own.add_file(place.game_dir / place.path, inner).sha256 != hash)
+            fail_changed_locally(place.path);
+    });
+    own.flush(hashes, stop);
 }
 
 Undo Backup::load(const Context& context) const {

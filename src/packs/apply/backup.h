@@ -39,9 +39,16 @@ public:
     const std::string id;
     const std::filesystem::path path;
 
-    /// Copies each earlier content from the game directories. The application counts as in effect from now
-    /// on.
+    /// Keeps each earlier content. The application counts as in effect from now on.
     void write(const Undo& undo, std::stop_token stop) const;
+
+    struct Place {
+        std::filesystem::path game_dir;
+        std::string path;
+    };
+    /// Contents from game directories, by hash. Only what the pack has anyway is shared with it: all else
+    /// goes with the backup.
+    void keep(const std::map<std::string, Place>& contents, std::stop_token stop) const;
     /// With the directories where they are now: the data folder may have moved with all its profiles.
     Undo load(const Context& context) const;
 

@@ -92,6 +92,11 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
                 const ProfileApplyPlan& plan, const PresentWorlds& worlds, const std::stop_token& stop) {
     const fs::path target = plan.game / entry.path, stored = store.path_of(entry.hash);
     context.base.folders.ensure_path_not_linked(target);
+    const bool exists = path_exists(target, Links::followed);
+    const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
+    const bool keeps = strategy == "keep" && exists && !is_still_the_packs(context, plan, entry.path, stop);
+    if (keeps || worlds.kept.contains(world)) return {{}, {}, kept_note(entry.path)};
+
     if (const Digests found = digest_capped(context.base.digests, stored, stop);
         found.sha256 != entry.hash || found.size != entry.size) {
         throw Error("Beschädigte Packdatei: " + entry.path);
@@ -99,11 +104,6 @@ Decision decide(const Context& context, const ContentStore& store, const DataEnt
     std::optional<std::string> bytes; // only what has to be looked into is held
     if (needs_content_validation(entry.path, entry.size))
         bytes = validate_pack_data_file(entry.path, read_file_capped(stored, largest_file));
-
-    const bool exists = path_exists(target, Links::followed);
-    const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
-    const bool keeps = strategy == "keep" && exists && !is_still_the_packs(context, plan, entry.path, stop);
-    if (keeps || worlds.kept.contains(world)) return {{}, {}, kept_note(entry.path)};
 
     const bool is_options = entry.path == "options.txt",
                same_version = entry.gameVersion == game.game_version;

@@ -114,7 +114,7 @@ public:
     }
 
     const TargetState& replaced_options() const { return replaced_options_; }
-    fs::path options_file() const { return target_.game / "options.txt"; }
+    const fs::path& game_dir() const { return target_.game; }
 
     Lines changed_since() const { return lines_of(changed_); }
     /// What doesn't come back.
@@ -378,8 +378,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
     std::vector<ownership::Change*> changes;
     for (Reversal& reversal : reversals) {
         if (const TargetState& options = reversal.replaced_options()) {
-            pack.folder.files.add_file(reversal.options_file(), stop);
-            pack.folder.files.share(*options, backup.path / *options, stop);
+            backup.keep({{*options, {reversal.game_dir(), "options.txt"}}}, stop);
             notes.push_back("Die bisherigen Einstellungen liegen in " + line_of(backup.path / *options));
         }
         changes.push_back(&reversal.plan(stop));

@@ -72,19 +72,19 @@ void check_before_writing(const Portable& portable, std::size_t manifest_size, c
 
 void export_sync_archive(const Context& context, const std::string& pack_id, const fs::path& target,
                          bool allow_bundled_files, std::stop_token stop) {
-    const OpenPack pack = context.store.open(pack_id, stop);
-    const Portable portable = load_portable(pack.folder, allow_bundled_files);
+    const PackFolder folder = context.store.open(pack_id, stop).folder;
+    const Portable portable = load_portable(folder, allow_bundled_files);
     const std::string manifest = json::write_pretty_json(portable);
     context.base.folders.ensure_path_not_linked(target);
     ensure_free_name(target);
-    check_before_writing(portable, manifest.size(), pack.folder.files);
+    check_before_writing(portable, manifest.size(), folder.files);
 
     ZipWriter archive(target, static_cast<std::time_t>(context.base.clock.unix_seconds()));
     archive.add_bytes(portable_manifest, manifest);
     for (const std::string& hash : portable.hashes()) {
         Digest digest(DigestKind::sha256);
-        archive.add_file(archive_name_of(hash), pack.folder.files.path_of(hash), ZipWriter::Method::deflated,
-                         stop, [&](std::string_view piece) { digest.add(piece); });
+        archive.add_file(archive_name_of(hash), folder.files.path_of(hash), ZipWriter::Method::deflated, stop,
+                         [&](std::string_view piece) { digest.add(piece); });
         if (digest.hex() != hash) fail_too_large_or_damaged();
     }
     ensure_free_name(target); // writing may have taken minutes

@@ -89,6 +89,7 @@ void fill(const PackFolder& folder, const fs::path& archive, const std::stop_tok
         if (!hashes.contains(file.name)) remove_folder(folder.files.path_of(file.name));
     }
     for (DataEntry& entry : portable.data.entries) entry.strategy = "keep";
+    portable.pack.applyOnLaunch = false; // it would run a stranger's jars unasked
     folder.save_prepared_pack(portable.pack);
     folder.save_data_manifest(portable.data);
 }

@@ -15,7 +15,7 @@ void export_sync_archive(const Context& context, const std::string& pack_id,
 /// Checks all that an import would, and describes it as lines.
 std::string preview_sync_archive(const std::filesystem::path& archive, std::stop_token stop);
 
-/// A new pack without profiles, whose data replaces nothing until the user says so.
+/// A new pack without profiles. Until the user says so, its data replaces nothing and no launch applies it.
 SyncPack import_sync_archive(const Context& context, const std::filesystem::path& archive,
                              const std::string& name, std::stop_token stop);
 

@@ -60,4 +60,10 @@ std::string read_file_capped(const fs::path& path, std::uint64_t limit) {
     return bytes;
 }
 
+void ensure_unchanged(const fs::path& file, const FileState& before, const std::string& path) {
+    std::optional<FileState> now;
+    pass_over_errors([&] { now = file_state(file); });
+    if (now != before) throw Error("Datei wurde während der Vorbereitung geändert: " + path);
+}
+
 } // namespace packs

@@ -13,6 +13,7 @@
 #include "profiles/file_tree.h"
 #include "profiles/running_games.h"
 #include "profiles/token_files.h"
+#include "profiles/worlds.h"
 
 namespace fs = std::filesystem;
 
@@ -92,11 +93,14 @@ std::vector<ProfileTreeEntry> outfits_file_in(const Context& context, const fs::
     return {{std::string(shared_outfits_path), false, file_state(file).size, true, {}}};
 }
 
-/// Files that enter a pack together. All are tested before the first is stored.
+/// Files that enter a pack together, as they all were at one time. All are tested before the first is stored.
 class Addition {
 public:
-    Addition(const Context& context, const PackFolder& folder)
-        : context_(context), folder_(folder), tokens_(context.profiles) {}
+    /// Made before anybody reads one of them.
+    Addition(const Context& context, const PackFolder& folder, const std::vector<fs::path>& files)
+        : context_(context), folder_(folder), tokens_(context.profiles) {
+        for (const fs::path& file : files) pass_over_errors([&] { before_[file] = file_state(file); });
+    }
 
     /// Completes the entry of a file, but for the hash of one that needn't be looked into.
     DataEntry take(const fs::path& file, DataEntry entry) {
@@ -112,28 +116,50 @@ public:
         return entry;
     }
 
-    /// Stores the files of those entries that are still in the manifest, and notes what was stored.
-    void store(DataManifest& manifest, const std::stop_token& stop) const {
+    /// Stores the files of those entries that are still in the manifest, and notes what was stored. All of
+    /// them or none.
+    void store(DataManifest& manifest, const std::stop_token& stop) {
         validate_data_manifest(manifest);
-        create_folders(folder_.files.folder());
+        ensure_worlds_not_played(); // rather than after all is read
+        const FolderInMaking making(context_.store.prepared_packs_dir());
+        const ContentStore incoming = folder_.files.another(making.path());
         std::vector<DataEntry*> added;
         for (DataEntry& entry : manifest.entries) {
             if (sources_.contains(entry.path)) added.push_back(&entry);
         }
-        std::vector<std::string> hashes(added.size());
         run_parallel(added.size(), files_at_once, stop, [&](std::size_t index, std::stop_token inner) {
             DataEntry& entry = *added[index];
             const fs::path& file = sources_.at(entry.path);
             const Digests stored = needs_content_validation(entry.path, entry.size)
-                                       ? folder_.files.add_bytes(stored_form(file, entry.path), inner)
-                                       : folder_.files.add_file(file, inner);
+                                       ? incoming.add_bytes(stored_form(file, entry.path), inner)
+                                       : incoming.add_file(file, inner);
             entry.size = stored.size;
-            entry.hash = hashes[index] = stored.sha256;
+            entry.hash = stored.sha256;
         });
+        ensure_worlds_not_played();
+        for (const auto& [path, file] : sources_) ensure_unchanged(file, before_[file], path);
+
+        create_folders(folder_.files.folder());
+        std::vector<std::string> hashes;
+        for (const DataEntry* entry : added) {
+            hashes.push_back(entry->hash);
+            folder_.files.take_over(incoming.path_of(entry->hash),
+                                    {.size = entry->size, .sha256 = entry->hash});
+        }
         folder_.files.flush(hashes, stop);
     }
 
 private:
+    /// Wherever they lie: another launcher's or a server's count, too.
+    void ensure_worlds_not_played() const {
+        std::set<fs::path> folders;
+        for (const auto& [path, file] : sources_) {
+            for (fs::path folder = file.parent_path(); folders.insert(folder).second;
+                 folder = folder.parent_path())
+                ensure_world_not_played(folder);
+        }
+    }
+
     static std::string stored_form(const fs::path& file, const std::string& path) {
         return stored_form_of(path, read_file_capped(file, largest_file));
     }
@@ -141,6 +167,7 @@ private:
     const Context& context_;
     const PackFolder& folder_;
     const TokenFiles tokens_;
+    std::map<fs::path, FileState> before_;
     std::map<std::string, fs::path> sources_; // by the entries' paths
 };
 
@@ -201,18 +228,20 @@ std::vector<DataEntry> scan_pack_source(const Context& context, const SourceChoi
 
 DataManifest add_pack_data(const Context& context, const std::string& pack_id, const SourceChoice& choice,
                            const std::vector<std::string>& paths, std::stop_token stop) {
-    const OpenPack open = context.store.open(pack_id, stop);
-    DataManifest manifest = open.folder.load_data_manifest();
-    PreparedPack pack = open.folder.load_prepared_pack();
+    const PackFolder folder = context.store.open(pack_id, stop).folder;
+    DataManifest manifest = folder.load_data_manifest();
+    PreparedPack pack = folder.load_prepared_pack();
     const PackSource source = source_of(context, choice);
     if (paths.size() > most_data_entries) throw Error("Zu viele Dateien");
+    std::vector<fs::path> files;
+    for (const std::string& path : paths) files.push_back(source.game_dir / path);
+    Addition addition(context, folder, files);
     std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
     leave_out_edited(context, source.game_dir, paths, projects, stop);
 
     const std::string origin = source.game_version.empty()
                                    ? "Eigene Dateien"
                                    : "Minecraft " + source.game_version + " / " + source.loader;
-    Addition addition(context, open.folder);
     for (const std::string& path : paths) {
         if (stop.stop_requested()) throw Stopped();
         check_pack_data_path(path);
@@ -226,6 +255,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     }
     forget_earlier_worlds(manifest, source.game_dir, paths);
     addition.store(manifest, stop);
+    const OpenPack open = context.store.open(pack_id, stop);
     open.folder.save_prepared_pack(pack);
     open.folder.save_data_manifest(manifest);
     return manifest;
@@ -234,14 +264,14 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
 DataManifest add_pack_file(const Context& context, const std::string& pack_id, const fs::path& file,
                            const std::string& target, const std::string& game_version,
                            const std::string& loader, std::stop_token stop) {
-    const OpenPack open = context.store.open(pack_id, stop);
-    Addition addition(context, open.folder);
+    const PackFolder folder = context.store.open(pack_id, stop).folder;
+    Addition addition(context, folder, {file});
     const DataEntry entry =
         addition.take(file, entry_from({{}, game_version, loader}, target, "Eigene Datei"));
-    DataManifest manifest = open.folder.load_data_manifest();
+    DataManifest manifest = folder.load_data_manifest();
     manifest.add(entry);
     addition.store(manifest, stop);
-    open.folder.save_data_manifest(manifest);
+    context.store.open(pack_id, stop).folder.save_data_manifest(manifest);
     return manifest;
 }
 

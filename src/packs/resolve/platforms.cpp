@@ -224,7 +224,7 @@ const content::TorvaneModpackMod& Platforms::legacy_download(const LegacyPackMod
             mod.required = entry.required;
             std::optional<content::ModrinthVersion> version; // the resolver takes only its SHA-512
             mod = with_prefix("Keine passende Version für " + describe(game) + ": ", [&] {
-                return old_list_.resolve_modpack_mod_download(mod, game, "stable", stop, &version);
+                return old_list_.resolve_modpack_mod_download(mod, game, "stable", stop, version);
             });
             if (!mod.fileHash && version) mod.fileHash = version->main_file()->hashes.sha1;
             mod.fileName = pack_cache_file_name(mod.fileName);

@@ -47,12 +47,12 @@ Digests ContentStore::add_stream(const std::function<void(const Sink&)>& produce
         file.write(piece);
     });
     file.replace_target();
-    return name_by_digest(path, running.finish());
+    return take_over(path, running.finish());
 }
 
 Digests ContentStore::add_download(const std::function<http::ReceivedFile(const fs::path&)>& receive) const {
     const fs::path path = incoming();
-    return name_by_digest(path, receive(path).keep());
+    return take_over(path, receive(path).keep());
 }
 
 void ContentStore::flush(const std::vector<std::string>& hashes, std::stop_token stop) const {
@@ -78,7 +78,7 @@ void ContentStore::share(const std::string& hash, const fs::path& copy, std::sto
 /// Named as a temporary file is, so that remove_left_temporary_files knows it.
 fs::path ContentStore::incoming() const { return folder_ / ("incoming." + random_uuid() + ".tmp"); }
 
-Digests ContentStore::name_by_digest(const fs::path& file, const Digests& digests) const {
+Digests ContentStore::take_over(const fs::path& file, const Digests& digests) const {
     const fs::path named = path_of(digests.sha256);
     // One that is there stays: it may be flushed, and backups may share it.
     const bool is_there = holds(digests.sha256, {});

@@ -17,6 +17,9 @@ public:
     ContentStore(std::filesystem::path folder, FileDigests& digests)
         : folder_(std::move(folder)), digests_(digests) {}
 
+    /// For files that are to go with that folder.
+    ContentStore another(std::filesystem::path folder) const { return {std::move(folder), digests_}; }
+
     const std::filesystem::path& folder() const { return folder_; }
     std::filesystem::path path_of(const std::string& hash) const { return folder_ / hash; }
 
@@ -33,6 +36,9 @@ public:
     Digests
     add_download(const std::function<http::ReceivedFile(const std::filesystem::path&)>& receive) const;
 
+    /// Moves a file with these digests here, from the same disk.
+    Digests take_over(const std::filesystem::path& file, const Digests& digests) const;
+
     /// For content that can't be fetched again.
     void flush(const std::vector<std::string>& hashes, std::stop_token stop) const;
 
@@ -41,7 +47,6 @@ public:
 
 private:
     std::filesystem::path incoming() const;
-    Digests name_by_digest(const std::filesystem::path& file, const Digests& digests) const;
 
     std::filesystem::path folder_;
     FileDigests& digests_;

@@ -1,7 +1,9 @@
 // Which packs there are (sync-packs.json), and the way into the folder of each.
 //
-// Each pack's folder has a PackStoreLock, which is held through downloads; nobody holds two. The list has a
-// lock of its own, always taken second and for moments only, so that listing and linking never wait.
+// Each pack's folder has a PackStoreLock, which is held through downloads; nobody holds two. Who takes data
+// into the pack or exports it lets go of it meanwhile, so that no launch waits: the pack's commands run one
+// after another, and its files neither change nor go. The list has a lock of its own, always taken second and
+// for moments only, so that listing and linking never wait.
 #pragma once
 
 #include "packs/store/pack_folder.h"

@@ -107,6 +107,17 @@ TEST(RequestGuard, PausesASignInHostLongerWithEachFailure) {
     EXPECT_EQ(remaining_pause(state.paused_until, sign_in_host, now), 30u);
 }
 
+TEST(RequestGuard, AMissingWayToASignInHostMakesNoPauseLonger) {
+    RequestGuardState state;
+    const RequestKeys request = keys(sign_in_host);
+    for (std::uint64_t now = 1000; now < 1300; now += 30) {
+        record_request_outcome(state, request, nobody_reached, {}, now);
+        EXPECT_EQ(remaining_pause(state.paused_until, sign_in_host, now), 30u);
+    }
+    record_request_outcome(state, request, 503, {}, 1300);
+    EXPECT_EQ(remaining_pause(state.paused_until, sign_in_host, 1300), 30u) << "the service's first failure";
+}
+
 TEST(RequestGuard, PausesByTheAnswersStatus) {
     struct Case {
         const char* host;
@@ -125,6 +136,7 @@ TEST(RequestGuard, PausesByTheAnswersStatus) {
         {sign_in_host, 429, "120", {{sign_in_host, 220}}},
         {sign_in_host, 429, "18446744073709551615", {{sign_in_host, 18446744073709551615u}}},
         {general_host, 0, {}, {}},
+        {general_host, nobody_reached, {}, {}},
         {general_host, 503, {}, {}},
         {general_host, 401, {}, {}},
         {general_host, 429, {}, {}},

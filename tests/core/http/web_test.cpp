@@ -2,6 +2,7 @@
 #include "core/files/files.h"
 #include "core/http/transfer.h"
 #include "core/http/unanswered.h"
+#include "core/launcher_version.h"
 #include "core/loopback.h"
 #include "core/tasks/tasks.h"
 #include "stand_ins/pretended_internet.h"
@@ -66,6 +67,23 @@ TEST_F(WebTest, SendsWhatItIsGivenAndReadsTheAnswer) {
     EXPECT_EQ(came.header("x-api-key"), "key");
     EXPECT_EQ(came.headers.count("x-empty"), 1u);
     EXPECT_EQ(came.headers.count("expect"), 0u);
+}
+
+TEST_F(WebTest, SaysWhoAsksUnlessTheCallerDoes) {
+    internet.answer("api.example.net", "/", PretendedAnswer{});
+    const std::string own = "TorvaneLauncher/" + std::string(launcher_version);
+    const std::tuple<http::Headers, http::Client, std::string> cases[] = {
+        {{}, {}, own},
+        {{}, {.user_agent = "client/1"}, "client/1"},
+        {{}, {.headers = {{"user-agent", "client/2"}}}, "client/2"},
+        {{{"user-agent", "request/1"}}, {.user_agent = "client/1"}, "request/1"},
+    };
+    for (const auto& [headers, client, expected] : cases) {
+        send({.url = "https://api.example.net", .headers = headers}, client);
+        const PretendedRequest came = internet.requests().back();
+        EXPECT_EQ(came.header("user-agent"), expected);
+        EXPECT_EQ(came.headers.count("user-agent"), 1u);
+    }
 }
 
 TEST_F(WebTest, SendsEveryMethodAsItIs) {
@@ -216,6 +234,34 @@ TEST_F(WebTest, AwaitsTheEndOfAShortPause) {
     EXPECT_EQ(web.send_guarded_request({}, {.url = "https://a.example.net/"}, {}, http::Admission::awaited)
                   .status(),
               200);
+}
+
+TEST_F(WebTest, ASignInHostPausesLongerEachTimeOnlyWhenItWasReached) {
+    internet.answer("login.live.com", "/", PretendedAnswer{.delay_milliseconds = 20000});
+    const Environment online = internet.environment();
+    Environment in_hotel = online, silent_network = online, no_network = online;
+    in_hotel.variables["SSL_CERT_FILE"] = "/dev/null"; // whoever answers there is a stranger
+    const Descriptor never_accepts = listen_on_loopback(0);
+    silent_network.variables["HTTPS_PROXY"] = "http://127.0.0.1:" + std::to_string(port_of(never_accepts));
+    no_network.variables["HTTPS_PROXY"] = "http://nowhere.invalid:80";
+
+    clock.stop();
+    const std::tuple<const char*, Environment, std::vector<std::uint64_t>> cases[] = {
+        {"reached", online, {30, 60, 120}},
+        {"hotel", in_hotel, {30, 30, 30}},
+        {"silent", silent_network, {30, 30, 30}},
+        {"none", no_network, {30, 30, 30}},
+    };
+    for (const auto& [name, environment, pauses] : cases) {
+        http::Web asking(environment, clock, log, folder / name);
+        for (const std::uint64_t pause : pauses) {
+            EXPECT_THROW(asking.send_guarded_request({.time_limit = 300ms},
+                                                     {.method = "POST", .url = "https://login.live.com/"}),
+                         http::Failure);
+            EXPECT_EQ(asking.longest_auth_host_pause(), pause) << name;
+            clock.advance(std::chrono::seconds(pause));
+        }
+    }
 }
 
 TEST_F(WebTest, SendsAPurchaseOnceEvenWhenTheConnectionBreaks) {
@@ -374,6 +420,25 @@ TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {
 
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 3000});
     EXPECT_THROW(send({.url = "https://a.example.net/", .idle_limit = 100ms}), http::TimedOut);
+}
+
+TEST_F(WebTest, AnUploadMovesAsLongAsASlowLineTakesIt) {
+    const Descriptor listener = listen_on_loopback(0);
+    const int little = 64 << 10;
+    setsockopt(listener.number(), SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+    const std::jthread slow_server([&](std::stop_token stop) {
+        wait_readable(listener.number(), stop);
+        const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+        char piece[32 << 10] = {};
+        for (ssize_t count = 1; count > 0 && piece[count - 1] != '!'; sleep_for(25ms, stop))
+            count = recv(client.number(), piece, sizeof piece, 0);
+        ::send(client.number(), "HTTP/1.1 204 No Content\r\n\r\n", 27, MSG_NOSIGNAL);
+    });
+    const http::Request upload{.method = "POST",
+                               .url = "http://127.0.0.1:" + std::to_string(port_of(listener)),
+                               .body = std::string((4 << 20) - 1, 'x') + "!",
+                               .idle_limit = 1s};
+    EXPECT_EQ(failure_of(upload), "");
 }
 
 TEST_F(WebTest, ReadsALargeAnswerOnlyAsFastAsItsCaller) {

@@ -72,9 +72,9 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         question.catalog_hash != state->packCatalogHash)
         question = ask_about(context, *state);
     ownership::GameFiles game = game_files_of(context, work);
-    game.belong_together(content_paths(state->mods, state->files));
-    const bool is_whole =
-        !lists_one_of(*state, mods.broken) && check_torvane_pack_files(game, *state, mods.whole);
+    list_together(game, state->mods, state->files);
+    const bool is_whole = !lists_one_of(*state, mods.broken) &&
+                          check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     try {
         detail = is_whole && end_of_patience

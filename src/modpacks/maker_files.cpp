@@ -126,8 +126,10 @@ struct PackFile {
 class PackFiles {
 public:
     PackFiles(const Context& context, ownership::GameFiles& game,
-              const std::vector<content::TorvaneModpackFile>& recorded)
-        : context_(context), game_(game), fetched_(staging_dir(game.game_dir)) {
+              const std::vector<content::TorvaneModpackFile>& recorded,
+              const std::vector<content::TorvaneModpackFile>& listed, std::stop_token stop)
+        : context_(context), game_(game), fetched_(staging_dir(game.game_dir)),
+          players_worlds_(context.base.digests, game.game_dir, listed, std::move(stop)) {
         for (const content::TorvaneModpackFile& file : recorded)
             recorded_[safe_relative_path(display_name(file)).value_or("")] = file.fileHash.value_or("");
     }
@@ -136,6 +138,7 @@ public:
     std::atomic<std::size_t> from_archive = 0;
 
     Fate look_at(const PackFile& file, std::stop_token stop) const {
+        if (players_worlds_.hold(file.path)) return Fate::own;
         const fs::path target = game_.game_dir / file.path;
         const std::string digest = file.listed.fileHash.value_or("");
         if (!path_exists(target, Links::not_followed)) {
@@ -217,6 +220,7 @@ private:
     const Context& context_;
     ownership::GameFiles& game_;
     const FolderInMaking fetched_;
+    const PlayersWorlds players_worlds_; // as they were found
     std::atomic<std::size_t> fetched_count_ = 0;
     std::map<std::string, std::string> recorded_; // digests by path
     std::mutex mutex_;                            // guards content_
@@ -230,7 +234,7 @@ PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
                              const std::vector<content::TorvaneModpackFile>& recorded,
                              const content::TorvaneModpackDetail& detail, const Progress& progress,
                              std::size_t counted, std::stop_token stop) {
-    PackFiles placement(context, game, recorded);
+    PackFiles placement(context, game, recorded, detail.files, stop);
     std::vector<PackFile> files;
     std::vector<std::string> paths;
     std::size_t missing = 0;

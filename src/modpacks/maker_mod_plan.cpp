@@ -202,7 +202,7 @@ private:
             open.pop_back();
             if (plan_.needed[place]) continue;
             plan_.needed[place] = true;
-            plan_.mods[place].required |= plan_.mods[place].id.starts_with(added_dependency);
+            plan_.mods[place].required |= was_added(plan_.mods[place]);
             plan_.lacks_needed |= links_[place].lacks_one;
             open.insert(open.end(), links_[place].needs.begin(), links_[place].needs.end());
         }

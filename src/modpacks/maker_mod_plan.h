@@ -5,12 +5,10 @@
 #include "content/modrinth_records.h"
 #include "content/torvane_records.h"
 #include "modpacks/installation.h"
+#include "modpacks/pack_state.h"
 #include "modpacks/side_by_side.h"
 
 namespace modpacks {
-
-/// The id of a mod that was added as a dependency begins with this.
-inline constexpr std::string_view added_dependency = "modrinth-dependency-";
 
 struct ModPlan {
     /// An added dependency is marked required when a required mod needs it.

@@ -93,7 +93,9 @@ MakerMods::Fate MakerMods::place_mod(std::size_t place, std::stop_token stop) {
     const std::string name = file.path.substr(std::string_view("mods/").size());
     const auto told = [&](ownership::Fate fate) {
         if (fate == ownership::Fate::comes) return Fate::downloaded;
-        if (fate == ownership::Fate::place_taken || !recorded_names_.contains(name)) return Fate::own;
+        if (fate == ownership::Fate::place_taken ||
+            (!recorded_names_.contains(name) && !game_.updates_modpack(file.path)))
+            return Fate::own;
         return path_exists(folder_ / name, Links::followed) ? Fate::present : Fate::switched_off;
     };
     // Without a digest, a damaged file passes for the mod.
@@ -172,7 +174,8 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         names.insert(name);
         // One whose place another version has taken stays recorded, and comes again when that goes.
         if (is_there(name)) settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
-        if (fates_[place] != Fate::own || !is_there(name)) settled.mods.push_back(mod);
+        if (fates_[place] != Fate::own || !is_there(name) || recorded_names_.contains(name))
+            settled.mods.push_back(mod);
     }
     for (const TorvaneModpackMod& mod : failed) {
         failed_ids.insert(mod.id);
@@ -185,7 +188,7 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         const std::optional<std::string> name = content::last_path_part(trim(old.fileName));
         if (!name || names.contains(*name)) continue;
         const bool stays = failed_ids.contains(old.id) || failed_names.contains(old.fileName) ||
-                           (anything_failed && old.id.starts_with(added_dependency));
+                           (anything_failed && was_added(old));
         if (!stays && !spared.contains(*name))
             settled.dropped.push_back(
                 {"mods/" + *name, ownership::published_digest(old.fileHash.value_or(""))});

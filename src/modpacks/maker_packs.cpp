@@ -97,7 +97,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     if (may_lack_content(game_files_of(context, work), plan, detail))
         context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
-    game.belong_together(content_paths(plan.mods, detail.files));
+    list_together(game, plan.mods, detail.files);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.
     if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {

@@ -13,29 +13,32 @@ ManagedFiles::ManagedFiles(fs::path game_dir, const std::vector<std::string>& re
     FoldersElsewhere elsewhere(game_dir_);
     for (const std::string& path : recorded) {
         const std::optional<std::string> plain = plain_relative_path(path);
-        if (plain && !elsewhere.hold(*plain)) recorded_.insert(ownership::name_of(*plain));
+        if (plain && !elsewhere.hold(*plain)) recorded_.emplace(ownership::name_of(*plain), *plain);
     }
 }
 
-bool ManagedFiles::is_recorded(const std::string& path) const {
-    return recorded_.contains(ownership::name_of(path));
+const std::string* ManagedFiles::recorded(const std::string& path) const {
+    const auto found = recorded_.find(ownership::name_of(path));
+    return found != recorded_.end() ? &found->second : nullptr;
 }
 
 bool ManagedFiles::is_the_packs(const std::string& path) const {
     std::error_code missing;
-    return is_recorded(path) && !lies_in_world(path) &&
-           fs::is_regular_file(fs::symlink_status(game_dir_ / path, missing));
+    return recorded(path) != nullptr && fs::is_regular_file(fs::symlink_status(game_dir_ / path, missing));
 }
 
 bool ManagedFiles::may_write(const std::string& path) const {
+    // It may be one that the player has made under the same name.
+    if (const std::string world = ownership::world_of(path); !world.empty())
+        return !path_exists((game_dir_ / world).parent_path(), Links::not_followed);
     return ownership::is_content(path) || is_the_packs(path) ||
            !path_exists(game_dir_ / path, Links::not_followed);
 }
 
 std::vector<std::string> ManagedFiles::dropped(const std::set<std::string>& kept_names) const {
     std::vector<std::string> paths;
-    for (const std::string& path : recorded_) {
-        if (!kept_names.contains(path) && !lies_in_world(path)) paths.push_back(path);
+    for (const auto& [name, path] : recorded_) {
+        if (!kept_names.contains(name) && ownership::world_of(name).empty()) paths.push_back(name);
     }
     return paths;
 }

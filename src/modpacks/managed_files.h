@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -19,8 +20,8 @@ public:
     /// Whether the new version may put a file there. Ask again just before writing: the user or the game may
     /// have made one meanwhile.
     bool may_write(const std::string& path) const;
-    /// Switched on or off.
-    bool is_recorded(const std::string& path) const;
+    /// As the record names it, whether it is switched on or off now. Nothing when it doesn't.
+    const std::string* recorded(const std::string& path) const;
 
     /// Those that the new version, which has these, no longer brings.
     std::vector<std::string> dropped(const std::set<std::string>& kept_names) const;
@@ -29,7 +30,7 @@ private:
     bool is_the_packs(const std::string& path) const;
 
     const std::filesystem::path game_dir_;
-    std::set<std::string> recorded_; // without ".disabled"
+    std::map<std::string, std::string> recorded_; // by ownership::name_of
 };
 
 } // namespace modpacks

@@ -5,13 +5,17 @@
 #include "core/tasks/tasks.h"
 #include "modpacks/installation.h"
 #include "modpacks/pack_paths.h"
-#include "modpacks/pack_state.h"
 
 #include <algorithm>
 
 namespace fs = std::filesystem;
 
 namespace modpacks {
+namespace {
+
+const std::string level = "level.dat"; // which the game writes anew whenever somebody plays in the world
+
+} // namespace
 
 Soundness soundness_of(const fs::path& file) {
     if (!content::is_jar_or_zip(file))
@@ -56,8 +60,28 @@ ModArchives find_broken_mod_archives(const fs::path& game_dir, std::stop_token s
     return archives;
 }
 
+PlayersWorlds::PlayersWorlds(FileDigests& digests, const fs::path& game_dir,
+                             const std::vector<content::TorvaneModpackFile>& pack_files,
+                             std::stop_token stop) {
+    std::map<std::string, std::string> levels; // the digests of "level.dat" in the pack's worlds
+    for (const content::TorvaneModpackFile& file : pack_files) {
+        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        const std::string world = ownership::world_of(path);
+        if (world.empty()) continue;
+        std::string& digest = levels[world];
+        if (path == world + level) digest = file.fileHash.value_or("");
+    }
+    for (const auto& [world, digest] : levels) {
+        const fs::path file = game_dir / (world + level);
+        if (path_exists(file, Links::not_followed) && !has_digest(digests, file, digest, stop))
+            worlds_.insert(world);
+    }
+}
+
 bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePackState& state,
-                              const std::set<std::string>& mods_known_whole) {
+                              const std::set<std::string>& mods_known_whole, FileDigests& digests,
+                              std::stop_token stop) {
+    const PlayersWorlds players_worlds(digests, game.game_dir, state.files, std::move(stop));
     const auto is_in_place = [&](const std::string& path, const std::optional<std::string>& digest) {
         const fs::path file = game.game_dir / path;
         if (!ownership::is_content(path)) return soundness_of(file) == Soundness::whole;
@@ -74,7 +98,7 @@ bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePac
     const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {
         if (!file.required || names_a_record(file)) return false;
         const std::optional<std::string> path = safe_relative_path(display_name(file));
-        return !path || !is_in_place(*path, file.fileHash);
+        return !path || (!players_worlds.hold(*path) && !is_in_place(*path, file.fileHash));
     };
     return std::none_of(state.mods.begin(), state.mods.end(), mod_is_missing) &&
            std::none_of(state.files.begin(), state.files.end(), file_is_missing);

@@ -11,7 +11,8 @@ struct ExternalPackState {
     std::string projectId;
     std::string versionId; // on CurseForge, the id of the archive
     std::string packName = {};
-    /// An update may replace and delete these files. All others are the user's.
+    /// An update may replace and delete these files. All others are the user's. Each stands here as the pack
+    /// names it, switched on or off, so that the next version tells the player's choice from the author's.
     std::vector<std::string> managedPaths = {};
     /// When that version was published, which nobody tells of a withdrawn one. Empty in older records.
     std::string versionDate = {};

@@ -76,7 +76,7 @@ public:
                                       : "CurseForge-Dateien werden installiert...");
         find_origins_on_modrinth(context_.content.lookup, files, stop);
         PackPlacement placement(context_, pack_.archive, wanted_overrides(), work_.game_dir);
-        game_.belong_together(placement.targets_with(files));
+        game_.belong_together(placement.targets_with(files), ownership::Listed::as_it_is);
         placement.for_each_file(files, stop, [&](std::size_t index, std::stop_token inner) {
             place_file(placement, index, files[index], inner);
         });
@@ -112,7 +112,7 @@ private:
 
     /// When an interrupted import goes on, somebody may have played in its world meanwhile.
     bool is_played_world(const std::string& target) const {
-        return wish_.job.begun_profile && lies_in_world(target) &&
+        return wish_.job.begun_profile && !ownership::world_of(target).empty() &&
                path_exists(work_.game_dir / target, Links::not_followed);
     }
 

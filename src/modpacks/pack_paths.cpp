@@ -11,11 +11,6 @@ std::optional<std::string> modpack_file_name(std::string_view name) {
     return plain_relative_path(trim(name));
 }
 
-bool lies_in_world(std::string_view plain_path) {
-    constexpr std::string_view saves = "saves/";
-    return plain_path.starts_with(saves) && plain_path.find('/', saves.size()) != plain_path.npos;
-}
-
 FoldersElsewhere::FoldersElsewhere(fs::path game_dir)
     : game_dir_(std::move(game_dir)), resolved_(resolve_links(game_dir_)) {}
 

@@ -16,9 +16,6 @@ namespace modpacks {
 /// nothing unless it is a plain one.
 std::optional<std::string> modpack_file_name(std::string_view name);
 
-/// Whether it lies below "saves/<name>/". A world may have been played in, whoever brought it.
-bool lies_in_world(std::string_view plain_path);
-
 /// Tells what lies in a folder that the player keeps elsewhere, behind a link, and perhaps uses for several
 /// profiles. A pack's record may be a stranger's, and doesn't speak for that. Mods are another matter:
 /// without its old ones the pack's next version starts, with them it may not.

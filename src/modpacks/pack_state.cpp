@@ -48,6 +48,17 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
         return path && path_exists(game_dir / *path, Links::not_followed) &&
                (!before || std::ranges::none_of(before->files, is_it));
     });
+    const std::vector<content::TorvaneModpackMod> listed = state.mods;
+    const auto is_listed = [&](const content::TorvaneModpackMod& mod) {
+        return std::ranges::count(listed, mod.fileName, &content::TorvaneModpackMod::fileName) > 0;
+    };
+    if (before) {
+        std::ranges::copy_if(before->mods, std::back_inserter(state.mods),
+                             [&](const auto& mod) { return was_added(mod) && !is_listed(mod); });
+        // The next launch looks which of them the new version still needs.
+        if (state.mods.size() > listed.size() && before->packCatalogHash != state.packCatalogHash)
+            state.packCatalogHash.reset();
+    }
     return json::write_pretty_json(state);
 }
 
@@ -96,6 +107,14 @@ std::vector<std::string> content_paths(const std::vector<content::TorvaneModpack
         if (ownership::is_content(path)) paths.push_back(path);
     }
     return paths;
+}
+
+void list_together(ownership::GameFiles& game, const std::vector<content::TorvaneModpackMod>& mods,
+                   const std::vector<content::TorvaneModpackFile>& files) {
+    std::vector<content::TorvaneModpackMod> own, added;
+    std::ranges::partition_copy(mods, std::back_inserter(added), std::back_inserter(own), was_added);
+    game.belong_together(content_paths(own, files), ownership::Listed::as_it_is);
+    game.belong_together(content_paths(added, {}), ownership::Listed::if_no_other_does);
 }
 
 bool names_a_record(const content::TorvaneModpackFile& file) {

@@ -4,6 +4,10 @@
 #include "content/torvane_records.h"
 #include "core/files/json_store.h"
 
+namespace ownership {
+class GameFiles;
+}
+
 namespace modpacks {
 
 struct TorvanePackState {
@@ -15,6 +19,10 @@ struct TorvanePackState {
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<content::TorvaneModpackFile> files;
 };
+
+/// The id of a mod that the launcher has added, since another needs it, begins with this.
+inline constexpr std::string_view added_dependency = "modrinth-dependency-";
+inline bool was_added(const content::TorvaneModpackMod& mod) { return mod.id.starts_with(added_dependency); }
 
 inline constexpr std::string_view torvane_pack_state_name = "torvane_pack.json"; // directly in the directory
 
@@ -43,6 +51,10 @@ void check_modpack_has_version_and_loader(const content::TorvaneModpack& pack);
 /// Where the mods, resource packs and shader packs lie that a pack lists.
 std::vector<std::string> content_paths(const std::vector<content::TorvaneModpackMod>& mods,
                                        const std::vector<content::TorvaneModpackFile>& files);
+
+/// Tells that these are one list, in which the pack's own come as they are.
+void list_together(ownership::GameFiles& game, const std::vector<content::TorvaneModpackMod>& mods,
+                   const std::vector<content::TorvaneModpackFile>& files);
 
 /// Whether it has the name of one of the launcher's own records, and so is no part of the pack.
 bool names_a_record(const content::TorvaneModpackFile& file);

@@ -44,7 +44,7 @@ public:
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = list_files(stop);
         PackPlacement placement(context_, pack_.archive, list_overrides(), work_.game_dir);
-        game_.belong_together(placement.targets_with(files));
+        game_.belong_together(placement.targets_with(files), ownership::Listed::as_it_is);
         find_addresses(files, stop);
         progress_.total = files.size();
         fetch(placement, files, stop);
@@ -182,20 +182,23 @@ private:
         ownership::Change change = game_.plan(the_modpack, std::move(arrivals), dropped, stop);
         std::set<std::string> managed;
         for (const std::string& path : missing_) {
-            const bool is_on = path_exists(work_.game_dir / path, Links::not_followed);
-            if (managed_.is_recorded(path)) managed.insert(is_on ? path : ownership::switched_off(path));
+            if (const std::string* recorded = managed_.recorded(path)) managed.insert(*recorded);
         }
         for (std::size_t index = 0; index < wanted.size(); ++index) {
             const std::string& path = wanted[index].path;
             const ownership::Fate fate = change.fates[index];
-            if (!game_.becomes_theirs(the_modpack, path, fate)) {
+            // What the player has updated goes with the pack's own version, when a later release drops that.
+            const bool is_updated =
+                fate == ownership::Fate::place_taken && managed_.recorded(path) != nullptr;
+            if (is_updated) managed.insert(path);
+            if (is_updated || !game_.becomes_theirs(the_modpack, path, fate)) {
                 kept_.insert(path);
                 continue;
             }
             if (fate == ownership::Fate::comes &&
                 std::holds_alternative<FileChange::Removal>(wanted[index].content))
                 throw Error(path + " wurde inzwischen geändert. Bitte erneut versuchen.");
-            managed.insert(change.paths[index]);
+            managed.insert(path); // as the pack names it, whatever the player makes of it
             ++written_;
         }
         source_.managedPaths = {managed.begin(), managed.end()};

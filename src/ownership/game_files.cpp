@@ -30,10 +30,17 @@ void Change::rely_on(const fs::path& file) { seen.emplace_back(file, state_of(fi
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids)
     : game_dir(std::move(its_game_dir)), base_(base), records_(base.data_dir, game_dir, profile_ids),
-      index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {
-    replacements_ = {read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
-                         .value_or(std::vector<Replacement>()),
-                     [&](const std::string& name) { return is_present(name); }};
+      index_(ContentIndex(game_dir, base.clock, base.log).load_content_index()) {}
+
+/// Read when it is first needed, since most questions do without. Hold the mutex.
+const Replacements& GameFiles::replacements() const {
+    if (!replacements_) {
+        replacements_.emplace(
+            read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
+                .value_or(std::vector<Replacement>()),
+            [&](const std::string& name) { return is_present(name); });
+    }
+    return *replacements_;
 }
 
 GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<std::string>& profile_ids,
@@ -44,9 +51,9 @@ GameFiles::~GameFiles() {
     pass_over_errors([&] { enter_into_index(); });
 }
 
-void GameFiles::belong_together(const std::vector<std::string>& paths) {
+void GameFiles::belong_together(const std::vector<std::string>& paths, Listed how) {
     const std::lock_guard lock(mutex_);
-    for (const std::string& path : paths) together_.emplace(name_of(path), together_.size());
+    for (const std::string& path : paths) together_.emplace(name_of(path), Place{together_.size(), how});
 }
 
 Fate GameFiles::bring(const Bringer& bringer, Arrival arrival, std::stop_token stop) {

@@ -1,6 +1,6 @@
 // The way of every file into a game directory that a room brings there, and out of it again. All records are
-// asked here, so that a project has one file in its folder, nothing goes that is somebody else's, and a
-// killed launcher leaves all of a change or nothing of it.
+// asked here, so that a project has one file in its folder, but where a modpack or server lists two; nothing
+// goes that is somebody else's, and a killed launcher leaves all of a change or nothing of it.
 //
 //     GameFiles files(base, game_dir, profiles.playing_in(game_dir), turn);
 //     if (files.fate_of(bringer, wanted, stop) != Fate::comes) return;
@@ -62,6 +62,13 @@ enum class Fate {
     place_taken // another version stands for it
 };
 
+/// What becomes of two versions of one mod that stand in one list.
+enum class Listed {
+    as_it_is,        // both come: a modpack's and a server's list is its author's matter
+    once_each,       // one of the player's packs: the first stays where a loader would take both for one mod
+    if_no_other_does // what the launcher itself adds to a list
+};
+
 class GameFiles;
 
 /// Thrown instead of carrying out a change whose files somebody has changed since it was planned. Nothing has
@@ -104,9 +111,9 @@ public:
 
     const std::filesystem::path game_dir;
 
-    /// What one pack brings, before it asks about any of it. None of these is another version of the others,
-    /// unless a loader would take two for one mod: then the first of this list stays.
-    void belong_together(const std::vector<std::string>& paths);
+    /// What one pack brings, before it asks about any of it. What is listed first comes before what is listed
+    /// later.
+    void belong_together(const std::vector<std::string>& paths, Listed how);
 
     /// Whether a file has to be fetched. Reads no other jar. Throws when the player may not replace what is
     /// there. A mod tells its ids only when it has come, so its place may still turn out to be taken.
@@ -133,9 +140,13 @@ public:
     /// Whether a modpack's or pack's own record is to name the file that it wanted, once it has met this
     /// fate. What lay there and no record names is the player's, and stays when the bringer drops it.
     bool becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const;
+    /// Whether by this file the player has only updated one of the modpack's, which it still is.
+    bool updates_modpack(const std::string& path) const;
     /// The player's, and those that a record still names, whose place this file has taken. When a server no
     /// longer wants it, they come back, or it stays.
     std::vector<Replacement> owed_for(const std::string& path) const;
+    /// Whether this very file has made way for another, and is to come back when that goes.
+    bool is_owed(const Wanted& file) const;
     /// Whether this file was replaced by another, which is still there.
     bool was_replaced(const std::string& path, const Digests& digests) const;
     /// Those in the three folders that the index doesn't know: a platform may tell their projects.
@@ -158,22 +169,27 @@ private:
                                  const std::stop_token& stop) const;
     const std::set<std::string>& names_in(const std::string& folder) const;
     void learn_mod_ids(const std::string& folder, const std::stop_token& stop) const;
-    bool holds_for(const ContentIndexEntry& entry, const std::string& path,
-                   const std::stop_token& stop) const;
+    bool is_indexed(const std::string& path, const std::stop_token& stop) const;
     bool is_present(const std::string& path) const;
+    bool lie_side_by_side(const std::string& name, const std::string& other) const;
     bool comes_first(const std::string& name, const std::string& other) const;
 
+    const Replacements& replacements() const;
     void note_changes(const Change& change);
 
     Foundation& base_;
     const Records records_;
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
-    Replacements replacements_;
+    mutable std::optional<Replacements> replacements_;
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
-    std::map<std::string, std::size_t> together_; // by name: the place in the pack's list
-    std::set<std::string> brought_; // since this was made, by name; records don't tell of them yet
+    struct Place {
+        std::size_t number;
+        Listed how;
+    };
+    std::map<std::string, Place> together_; // by name: where it stands in the pack's list
+    std::set<std::string> brought_;         // since this was made, by name; records don't tell of them yet
     mutable std::map<std::string, std::set<std::string>> names_;   // by folder
     mutable std::map<std::string, std::set<std::string>> mod_ids_; // by path
 };

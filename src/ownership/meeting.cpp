@@ -58,6 +58,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         }
     };
     if (lies_at(name) || (leaves_switched_off(bringer.kind) && lies_at(off))) return Fate::is_there;
+    if (bringer.kind == Kind::player) return std::nullopt; // he takes the place of any other
 
     const std::string tag = tag_of(bringer);
     const bool yields = bringer.kind == Kind::modpack || bringer.kind == Kind::pack_at_launch;
@@ -66,10 +67,11 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
     };
     const std::lock_guard lock(mutex_);
-    for (const Replacement& replaced : replacements_.all()) {
+    for (const Replacement& replaced : replacements().all()) {
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
                                           .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
             continue;
+        if (lie_side_by_side(replaced.by, name)) continue;
         const bool is_second = comes_first(replaced.by, name);
         // Else the maker and a pack, who have two files of one name, would replace each other's at each
         // launch.
@@ -94,7 +96,7 @@ Fate GameFiles::fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_
 
 bool GameFiles::was_replaced(const std::string& path, const Digests& digests) const {
     const std::lock_guard lock(mutex_);
-    return std::ranges::any_of(replacements_.all(), [&](const Replacement& replaced) {
+    return std::ranges::any_of(replacements().all(), [&](const Replacement& replaced) {
         return replaced.onlyFor == for_everybody && replaced.path == name_of(path) &&
                are_equal(replaced.digests(), digests) == true && is_present(replaced.by);
     });
@@ -102,12 +104,31 @@ bool GameFiles::was_replaced(const std::string& path, const Digests& digests) co
 
 std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
     const std::lock_guard lock(mutex_);
-    std::vector<Replacement> owed = replacements_.replaced_by(name_of(path));
-    std::erase_if(owed, [&](const Replacement& replaced) {
-        return records_.owners_of(replaced.path, replaced.digests()).empty() &&
-               (replaced.playersGame.empty() || replaced.playersGame != records_.game());
+    std::vector<Replacement> owed = replacements().replaced_by(name_of(path));
+    // And what has stood for that since.
+    const auto first = std::ranges::find_if(owed, [&](const Replacement& replaced) {
+        return !records_.owners_of(replaced.path, replaced.digests()).empty() ||
+               (!replaced.playersGame.empty() && replaced.playersGame == records_.game());
     });
+    owed.erase(owed.begin(), first);
     return owed;
+}
+
+bool GameFiles::is_owed(const Wanted& file) const {
+    const std::string name = name_of(file.path);
+    const auto is_it = [&](const Replacement& replaced) {
+        return replaced.path == name && are_equal(replaced.digests(), file.digests) == true;
+    };
+    std::set<std::string> successors;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const Replacement& replaced : replacements().all()) {
+            if (is_it(replaced)) successors.insert(replaced.by);
+        }
+    }
+    return std::ranges::any_of(successors, [&](const std::string& successor) {
+        return std::ranges::any_of(owed_for(successor), is_it);
+    });
 }
 
 // Other versions --------------------------------------------------------------------------------------------
@@ -166,16 +187,11 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
                                                    const std::stop_token& stop) const {
     const std::string folder = project_folder(wanted.path), name = name_of(wanted.path);
     if (folder.empty()) return {};
-    // Of a file that the index knows by this name and with this content.
-    const auto entry_of = [&](const std::string& path) -> const ContentIndexEntry* {
-        const auto entry = index_.find(name_of(path));
-        return entry != index_.end() && holds_for(entry->second, path, stop) ? &entry->second : nullptr;
-    };
     const auto is_of_the_project = [&](const std::string& path) {
         if (!wanted.origin || wanted.origin->projectId.empty()) return false;
         const auto entry = index_.find(name_of(path));
         return entry != index_.end() && entry->second.projectId == wanted.origin->projectId &&
-               entry->second.source == wanted.origin->source && entry_of(path) != nullptr;
+               entry->second.source == wanted.origin->source && is_indexed(path, stop);
     };
     // Whether he has put a build of his own in the place of his pack's file. A modpack's is repaired instead.
     const auto is_in_a_packs_place = [&](const std::string& path, const Other& other) {
@@ -199,7 +215,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         const bool is_same_project =
             name_of(path) == name || (!is_listed_too && is_of_the_project(path)) ||
             std::ranges::any_of(mod_ids, [&](const std::string& id) { return mod_ids_[path].contains(id); });
-        if (!is_same_project) continue;
+        if (!is_same_project || lie_side_by_side(name, name_of(path))) continue;
         Other& other = others.emplace_back(path, records_.owners_of(path), records_.is_a_servers(path),
                                            records_.is_offered(path));
         other.was_laid_there = !other.owners.empty() && !records_.is_only_the_makers(path) &&
@@ -209,7 +225,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
         other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
                            !brought_.contains(name_of(path));
         other.is_own_build =
-            (other.is_nobodys || is_in_a_packs_place(path, other)) && entry_of(path) == nullptr;
+            (other.is_nobodys || is_in_a_packs_place(path, other)) && !is_indexed(path, stop);
     }
     return others;
 }
@@ -223,10 +239,12 @@ std::vector<std::string> GameFiles::other_versions_of(const Wanted& wanted, std:
     return paths;
 }
 
-/// An entry outlives its file, and the player may have given the name to another.
-bool GameFiles::holds_for(const ContentIndexEntry& entry, const std::string& path,
-                          const std::stop_token& stop) const {
-    const Digests noted = published_digest(entry.digest);
+/// By this name and with this content: an entry outlives its file, and the player may have given the name to
+/// another.
+bool GameFiles::is_indexed(const std::string& path, const std::stop_token& stop) const {
+    const auto entry = index_.find(name_of(path));
+    if (entry == index_.end()) return false;
+    const Digests noted = published_digest(entry->second.digest);
     if (!are_equal(noted, noted)) return true;
     try {
         const WantedDigests kinds{!noted.sha1.empty(), !noted.sha256.empty(), !noted.sha512.empty()};
@@ -264,9 +282,19 @@ bool GameFiles::is_present(const std::string& path) const {
            path_exists(game_dir / switched_off(path), Links::followed);
 }
 
+/// Though both may be versions of one mod: somebody has listed them so.
+bool GameFiles::lie_side_by_side(const std::string& name, const std::string& other) const {
+    if (name == other) return false;
+    const auto one = together_.find(name), two = together_.find(other);
+    if (one == together_.end() && two == together_.end()) return records_.are_listed_together(name, other);
+    return one != together_.end() && two != together_.end() && one->second.how == Listed::as_it_is &&
+           two->second.how == Listed::as_it_is;
+}
+
 bool GameFiles::comes_first(const std::string& name, const std::string& other) const {
     const auto first = together_.find(name), second = together_.find(other);
-    return first != together_.end() && second != together_.end() && first->second < second->second;
+    return first != together_.end() && second != together_.end() &&
+           first->second.number < second->second.number;
 }
 
 // Whose it is -----------------------------------------------------------------------------------------------
@@ -277,9 +305,19 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
 
 bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
     if (fate != Fate::is_there) return fate == Fate::comes;
+    if (bringer.kind == Kind::modpack && updates_modpack(path)) return true;
     // A pack's data is applied anew, whoever had the same.
     const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
     return is_packs_data || !records_.owners_of(path).empty();
+}
+
+bool GameFiles::updates_modpack(const std::string& path) const {
+    const std::string name = name_of(path);
+    const std::lock_guard lock(mutex_);
+    return replacements().players_game_of(name).empty() &&
+           std::ranges::any_of(replacements().replaced_by(name), [&](const Replacement& replaced) {
+               return replaced.isPlayers && is_named_by(Owner::Kind::modpack, replaced.path);
+           });
 }
 
 bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& path,

@@ -51,12 +51,7 @@ std::set<std::string> mod_ids_of(const std::filesystem::path& jar) {
                 const json::Value description = json::parse_toml(text);
                 add_ids(description.find("mods"), "modId", ids);
             });
-        // Forge up to 1.12.2: the list alone, or in an object.
-        read("mcmod.info", [&](const std::string& text) {
-            const json::Value description = parse_loosely(text);
-            add_ids(description.get<json::Array>() ? &description : description.find("modList"), "modid",
-                    ids);
-        });
+        // In "mcmod.info" many authors left the id of the mod that they had copied it from.
     });
     std::erase_if(ids, is_placeholder);
     return ids;

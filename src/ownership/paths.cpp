@@ -26,6 +26,12 @@ std::string switched_off(std::string_view path) {
     return is_content(path) ? name_of(path) + std::string(disabled_ending) : std::string(path);
 }
 
+std::string world_of(std::string_view path) {
+    constexpr std::string_view worlds = "saves/";
+    const std::size_t end = path.starts_with(worlds) ? path.find('/', worlds.size()) : path.npos;
+    return std::string(end == path.npos ? "" : path.substr(0, end + 1));
+}
+
 bool is_a_record(std::string_view path) {
     if (path == ".torvane/cosmetic-outfits.json") return false;
     bool is_first = true;

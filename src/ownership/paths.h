@@ -22,6 +22,10 @@ std::string name_of(std::string_view path);
 /// "mods/a.jar.disabled" for both; any other file can't be switched off.
 std::string switched_off(std::string_view path);
 
+/// "saves/Insel/" for what lies in that world; empty for all else. It may have been played in, whoever
+/// brought it.
+std::string world_of(std::string_view path);
+
 /// Whether only the launcher itself writes there: its records of modpacks and packs, its folder, and what it
 /// leaves beside a file for a moment. No modpack, pack or server brings or takes such a file.
 bool is_a_record(std::string_view path);

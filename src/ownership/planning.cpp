@@ -37,15 +37,22 @@ class GameFiles::Planning {
 public:
     Planning(GameFiles& files, const Bringer& bringer, const std::vector<Arrival>& arrivals,
              const std::stop_token& stop)
-        : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files}, notes_(files.replacements_) {
+        : files_(files), bringer_(bringer), stop_(stop), change_{.in = &files} {
+        {
+            const std::lock_guard lock(files.mutex_);
+            notes_ = files.replacements();
+        }
         for (const Arrival& arrival : arrivals) {
+            arriving_.insert(name_of(arrival.path));
             if (comes_back(arrival)) coming_back_.emplace(name_of(arrival.path), arrival.digests);
         }
     }
 
     void take_away(const Departure& departure) {
         const std::string name = name_of(departure.path);
-        if (is_kept_out(bringer_, name) || stays_the_players(name)) return;
+        if (is_kept_out(bringer_, name)) return;
+        if (bringer_.kind == Kind::modpack) take_updates_away(name, departure.digests);
+        if (stays_the_players(name)) return;
         const bool is_named = !gives_place_back(name) && files_.belongs_to_another(bringer_, name);
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
@@ -68,10 +75,12 @@ public:
         const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
         if (fate == Fate::place_taken) return tell(*fate, "");
         if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
+        const bool was_here = arrival.comes_back || (by.kind == Kind::server && files_.is_owed(arrival));
         const std::lock_guard lock(files_.mutex_);
         if (files_.together_.contains(name) || arrival.comes_back) {
             for (const std::string& id : mod_ids) {
-                if (const auto first = by_mod_id_.find(id); first != by_mod_id_.end())
+                const auto first = by_mod_id_.find(id);
+                if (first != by_mod_id_.end() && !files_.lie_side_by_side(first->second, name))
                     return take_no_place(by, arrival, first->second);
             }
         }
@@ -83,7 +92,7 @@ public:
         if (!is_content(name)) return place(by, std::move(arrival), {});
         // What comes back finds the place of what leaves free.
         std::set<std::string> copies;
-        if (arrival.comes_back) copies = switched_off_copies_of(arrival);
+        if (was_here) copies = switched_off_copies_of(arrival);
         const Meeting meeting = files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& path) {
             return (by.kind == Kind::undo && leaving_.contains(path)) || copies.contains(path);
         });
@@ -97,7 +106,7 @@ public:
         for (const std::string& path : leaving_) {
             if (!is_target(path)) change(path, FileChange::Removal{});
         }
-        if (notes_ != files_.replacements_) {
+        if (notes_ != *files_.replacements_) {
             const fs::path file = files_.game_dir / replacements_file;
             change_.files.push_back({file, FileChange::Bytes{json::write_pretty_json(notes_.all())}});
         }
@@ -111,8 +120,25 @@ private:
         change_.paths.push_back(std::move(path));
     }
 
+    /// The versions that the player has taken from the list since the modpack brought this one.
+    void take_updates_away(const std::string& name, const Digests& digests) {
+        for (const Replacement& note : notes_.all()) {
+            if (note.path != name || !note.isPlayers || !are_equal(note.digests(), digests).value_or(true) ||
+                arriving_.contains(note.by) || stays_the_players(note.by) ||
+                files_.belongs_to_another(bringer_, note.by))
+                continue;
+            const std::lock_guard lock(files_.mutex_);
+            for (const std::string& path : {note.by, switched_off(note.by)}) {
+                // Else it is a build of his own, to which he has given the name.
+                if (path_exists(files_.game_dir / path, Links::followed) && files_.is_indexed(path, stop_))
+                    leaving_.insert(path);
+            }
+        }
+    }
+
     void take_no_place(const Bringer& by, const Arrival& arrival, const std::string& taken_by) {
         const std::string name = name_of(arrival.path);
+        if (arrival.comes_back) pass_on(notes_.successor_of(name, arrival.digests), taken_by, false);
         const std::string whom = files_.comes_first(taken_by, name) ? for_whoever_brings_both : tag_of(by);
         if (whom != for_everybody)
             notes_.note(
@@ -129,20 +155,48 @@ private:
             (!path_exists(files_.game_dir / switched_off(name), Links::followed) ||
              are_equal(digests_of(name, kinds_of(arrival.digests)), arrival.digests).value_or(true));
         const std::string path = is_on ? name : switched_off(name);
-        tell(Fate::is_there, path);
-        add_target(path);
-        enter(arrival);
         const std::vector<Other> others =
             files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
                 .replaced;
+        enter(arrival);
         // What is switched off displaces nothing that runs.
-        if (!is_on && std::ranges::any_of(others, &Other::is_on)) return;
+        const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
+        if (!stays_off && arrival.path != path && by.kind == Kind::modpack &&
+            is_as_the_modpack_had_it(path) &&
+            !path_exists(files_.game_dir / arrival.path, Links::not_followed)) {
+            rely_on(path);
+            leaving_.insert(path);
+            change_.placed.emplace_back(files_.game_dir / arrival.path, arrival.digests);
+            change(arrival.path, FileChange::CopyOf{files_.game_dir / path});
+            tell(Fate::is_there, arrival.path);
+            add_target(arrival.path);
+        } else {
+            tell(Fate::is_there, path);
+            add_target(path);
+        }
+        if (stays_off) return;
         for (const Other& other : others) replace(by, other, name);
+    }
+
+    /// Switched on or off: then its next release decides. Else the player has.
+    bool is_as_the_modpack_had_it(const std::string& path) const {
+        if (!notes_.players_game_of(name_of(path)).empty()) return false; // his before the modpack had it
+        std::vector<std::string> names{name_of(path)};
+        // He may have updated it.
+        for (const Replacement& replaced : notes_.replaced_by(names.front())) names.push_back(replaced.path);
+        return std::ranges::any_of(names, [&](const std::string& name) {
+            return files_.records_.is_off_in_modpack(name) == path.ends_with(disabled_ending);
+        });
     }
 
     void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others) {
         const std::string name = name_of(arrival.path);
-        const bool is_off = others.empty() || by.kind == Kind::undo
+        const bool is_named_so =
+            others.empty() || by.kind == Kind::undo ||
+            (by.kind == Kind::modpack && std::ranges::all_of(others, [&](const Other& other) {
+                 return is_as_the_modpack_had_it(other.path);
+             }));
+        const bool is_off = is_named_so
                                 ? arrival.path != name
                                 : leaves_switched_off(by.kind) && std::ranges::none_of(others, &Other::is_on);
         const std::string target = is_off ? switched_off(name) : name;
@@ -153,6 +207,7 @@ private:
             rely_on(switched_off(name));
             const std::string successor = notes_.take_back(name, arrival.digests, by.kind == Kind::player);
             if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
+            if (by.kind == Kind::server && !successor.empty()) pass_on(successor, name, true);
         }
         for (const Other& other : others) replace(by, other, name);
         enter(arrival);
@@ -161,6 +216,7 @@ private:
     }
 
     void replace(const Bringer& by, const Other& other, const std::string& successor) {
+        if (!replaced_.insert(other.path).second) return; // by another that comes beside this one
         rely_on(other.path);
         const std::string name = name_of(other.path);
         if (other.is_own_build) {
@@ -176,7 +232,8 @@ private:
                 ? game()
                 : "";
         pass_on(name, successor, is_players);
-        if (!is_next_version(by, other)) {
+        const bool is_servers_alone = by.kind == Kind::server && other.is_a_servers && other.owners.empty();
+        if (!is_next_version(by, other) && !is_servers_alone) {
             const Digests digests = digests_of(other.path);
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
                          is_players, players_game});
@@ -226,6 +283,7 @@ private:
         return std::ranges::any_of(notes_.all(), [&](const Replacement& note) {
             return note.onlyFor == for_everybody && note.path == name_of(arrival.path) &&
                    are_equal(note.digests(), arrival.digests).value_or(true) &&
+                   !files_.lie_side_by_side(note.by, note.path) &&
                    (targets_.contains(note.by) || targets_.contains(switched_off(note.by)));
         });
     }
@@ -256,7 +314,9 @@ private:
     }
 
     void give_back(const std::string& name, const std::string& successor) {
-        pass_on(successor, name, false);
+        const Records& records = files_.records_;
+        pass_on(successor, name,
+                records.owners_of(name).empty() && !records.is_a_servers(name) && !records.is_offered(name));
         // Whoever names the successor finds its place taken, as before.
         if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
         for (const std::string& path : leaving_) {
@@ -324,7 +384,8 @@ private:
     Change change_;
     Replacements notes_;
     std::map<std::string, Digests> coming_back_; // by name
-    std::set<std::string> leaving_, targets_;
+    std::set<std::string> arriving_;             // by name
+    std::set<std::string> leaving_, replaced_, targets_;
     std::multimap<std::string, std::string> targets_in_lower_case_;
     std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
     std::optional<std::string> game_;

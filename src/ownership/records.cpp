@@ -53,7 +53,8 @@ Records::Records(const fs::path& data_dir, const fs::path& game_dir,
 }
 
 void Records::add(const std::string& path, Owner owner, const std::string& hash) {
-    claims_[name_of(path)].push_back({std::move(owner), published_digest(hash)});
+    const std::string name = name_of(path);
+    claims_[name].push_back({std::move(owner), published_digest(hash), name != path});
 }
 
 void Records::read_modpacks(const fs::path& game_dir) {
@@ -106,6 +107,11 @@ std::string Records::game() const {
 
 bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }
 
+bool Records::are_listed_together(const std::string& path, const std::string& other) const {
+    return (is_a_servers(path) && is_a_servers(other)) ||
+           (is_named_by(Owner::Kind::modpack, path) && is_named_by(Owner::Kind::modpack, other));
+}
+
 bool Records::is_offered(const std::string& path) const { return offered_.contains(name_of(path)); }
 
 bool Records::is_only_the_makers(const std::string& path) const {
@@ -126,6 +132,15 @@ std::vector<Owner> Records::owners_of(const std::string& path, const Digests& co
 
 bool Records::is_named_by(Owner::Kind kind, const std::string& path) const {
     return std::ranges::count(owners_of(path), kind, &Owner::kind) > 0;
+}
+
+std::optional<bool> Records::is_off_in_modpack(const std::string& path) const {
+    const auto found = claims_.find(name_of(path));
+    if (found == claims_.end()) return std::nullopt;
+    for (const Claim& claim : found->second) {
+        if (claim.owner.kind == Owner::Kind::modpack) return claim.is_off;
+    }
+    return std::nullopt;
 }
 
 bool Records::comes_before(const std::string& pack_id, const std::string& other_id) const {

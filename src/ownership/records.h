@@ -39,10 +39,14 @@ public:
     /// another content than this is left out.
     std::vector<Owner> owners_of(const std::string& path, const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
+    /// Whether the profile's modpack has named it as switched off; nothing when it hasn't named it.
+    std::optional<bool> is_off_in_modpack(const std::string& path) const;
     /// Whether a server or a friend's world has brought it.
     bool is_a_servers(const std::string& path) const;
     /// Whether the maker has brought it, who only offers it.
     bool is_offered(const std::string& path) const;
+    /// Whether the profile's modpack has brought both, or a server.
+    bool are_listed_together(const std::string& path, const std::string& other) const;
     /// Whether it is mandatory, and hadn't lain there before, or only offered, switched on and nobody
     /// else's. Such a mod doesn't leave with the profile: each gets its own.
     bool is_only_the_makers(const std::string& path) const;
@@ -62,6 +66,7 @@ private:
     struct Claim {
         Owner owner;
         Digests digests; // as far as the record tells what it has placed
+        bool is_off;
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
     std::set<std::string> visited_, offered_, laid_there_;

@@ -4,6 +4,7 @@
 #include "ownership/paths.h"
 
 #include <algorithm>
+#include <map>
 
 namespace ownership {
 
@@ -28,9 +29,15 @@ std::optional<bool> are_equal(const Digests& left, const Digests& right) {
 Replacements::Replacements(std::vector<Replacement> stored,
                            const std::function<bool(const std::string& name)>& is_there)
     : notes_(std::move(stored)) {
+    std::map<std::string, bool> there; // many notes name one successor
+    const auto has_successor = [&](const Replacement& note) {
+        const auto [known, is_new] = there.try_emplace(note.by);
+        if (is_new) known->second = is_there(note.by);
+        return known->second;
+    };
     // A stranger's archive may have brought them, and what is replaced may come back to its path.
     std::erase_if(notes_, [&](const Replacement& note) {
-        return !is_content(note.path) || !is_content(note.by) || !is_there(note.by);
+        return !is_content(note.path) || !is_content(note.by) || !has_successor(note);
     });
 }
 
@@ -52,25 +59,23 @@ void Replacements::pass_on(const std::string& from, const std::string& to, bool 
     }
 }
 
+std::string Replacements::successor_of(const std::string& name, const Digests& digests) const {
+    const auto found = std::ranges::find_if(notes_, [&](const Replacement& note) {
+        return note.onlyFor == for_everybody && note.path == name &&
+               are_equal(note.digests(), digests).value_or(true);
+    });
+    return found != notes_.end() ? found->by : "";
+}
+
 std::string Replacements::take_back(const std::string& name, const Digests& digests, bool is_players) {
     for (Replacement& note : notes_) {
         if (note.by == name) note.isPlayers = is_players;
     }
-    std::string successor;
+    std::string successor = successor_of(name, digests);
     std::erase_if(notes_, [&](const Replacement& note) {
-        const bool is_it = note.path == name && are_equal(note.digests(), digests).value_or(true);
-        if (is_it && note.onlyFor == for_everybody) successor = note.by;
-        return is_it;
+        return note.path == name && are_equal(note.digests(), digests).value_or(true);
     });
     return successor;
-}
-
-bool Replacements::has_replaced(const std::string& by, const std::string& name,
-                                const Digests& digests) const {
-    return std::ranges::any_of(notes_, [&](const Replacement& note) {
-        return note.onlyFor == for_everybody && note.by == by && note.path == name &&
-               are_equal(note.digests(), digests).value_or(true);
-    });
 }
 
 bool Replacements::has_become_the_players(const std::string& name) const {

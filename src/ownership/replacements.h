@@ -51,11 +51,11 @@ public:
     void note(Replacement fresh);
     /// Whatever the file at `from` stood for, the one at `to` stands for now; for the player's, in this game.
     void pass_on(const std::string& from, const std::string& to, bool is_players, const std::string& game);
+    /// What has taken the place of this file; empty when nothing has.
+    std::string successor_of(const std::string& name, const Digests& digests) const;
     /// This file is there again. Gives what had taken its place.
     std::string take_back(const std::string& name, const Digests& digests, bool is_players);
 
-    /// Whether the file at `by` took the place of this one.
-    bool has_replaced(const std::string& by, const std::string& name, const Digests& digests) const;
     /// Whether the player has put another version in the place of a file of the same name.
     bool has_become_the_players(const std::string& name) const;
     /// What the file took the place of, itself or through others between.

@@ -397,6 +397,29 @@ TEST_F(MakerPackTest, WhatCannotBeBroughtKeepsItsOldFileAndItsLibraries) {
     EXPECT_EQ(mods(), (Names{"a3.jar", "b2.jar"}));
 }
 
+TEST_F(MakerPackTest, APacksWorldIsCompletedUntilItIsThePlayers) {
+    const Names world{"saves/Neue Welt/level.dat", "saves/Neue Welt/region/r.0.0.mca"};
+    site.set_modpack("p", {},
+                     {site.modpack_file(world[0], "the pack's"), site.modpack_file(world[1], "the pack's")});
+    install();
+    const auto launch = [&] {
+        internet.forget_requests();
+        modpacks::check_before_launch(launcher().rooms().modpacks.context, id, {}, {});
+        return files_below(dir / "saves");
+    };
+    const Names whole = files_below(dir / "saves");
+    for (const std::string& path : world) {
+        fs::remove(dir / path); // as if the installation had been broken off
+        EXPECT_EQ(launch(), whole) << path;
+    }
+    fs::remove_all(dir / "saves");
+    put_file(dir / world[0], "his");
+    EXPECT_EQ(launch(), Names{"Neue Welt/level.dat"});
+    EXPECT_EQ(internet.requests().size(), 1u) << "there is nothing to repair";
+    update();
+    EXPECT_EQ(launch(), Names{"Neue Welt/level.dat"});
+}
+
 TEST_F(MakerPackTest, WhatABrokenOffUpdateWroteIsStillThePacks) {
     site.set_modpack("p", {linked_mod("a", "a1.jar")});
     install();

@@ -9,7 +9,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// One story with a modpack of each kind. "a-1.jar" is version 1 of the mod "a".
+/// One story with a modpack of each kind. "a-1.jar" is version 1 of the mod "a", and "a-1.jar.disabled" the
+/// same where the author has switched it off.
 class OneFileEachTest : public ModpackTest, public testing::WithParamInterface<const char*> {
 protected:
     static std::string jar(const std::string& name) {
@@ -21,9 +22,12 @@ protected:
     void publish(const Names& names) {
         const std::string version = std::to_string(++version_);
         Array listed_mods;
-        for (const std::string& name : names) {
+        for (const std::string& listed_name : names) {
+            const std::string name(ownership::without_disabled(listed_name));
+            const bool is_on = name == listed_name;
             if (is_from("torvane")) listed_mods.push_back(site.modpack_mod(name, name, jar(name)));
-            if (is_from("modrinth")) listed_mods.push_back(listed("mods/" + name, jar(name)));
+            if (is_from("modrinth"))
+                listed_mods.push_back(listed("mods/" + name, jar(name), is_on ? "required" : "optional"));
             if (is_from("curseforge")) {
                 const auto [entry_id, is_new] = file_ids_.emplace(name, 1 + file_ids_.size());
                 const std::uint64_t project = 1000 + static_cast<unsigned char>(name[0]);
@@ -31,7 +35,7 @@ protected:
                     curseforge.add_file(
                         {.id = entry_id->second, .project = project, .filename = name, .bytes = jar(name)});
                 listed_mods.push_back(
-                    Object{{"projectID", project}, {"fileID", entry_id->second}, {"required", true}});
+                    Object{{"projectID", project}, {"fileID", entry_id->second}, {"required", is_on}});
             }
         }
         if (is_from("torvane")) site.set_modpack("p", listed_mods, {}, {{"version", version}});
@@ -103,25 +107,76 @@ TEST_P(OneFileEachTest, APlatformsFileOfTheSameNameIsNoBuildOfThePlayers) {
     EXPECT_THAT(update_to({"a-1.jar", "b-1.jar"}), ElementsAre("a-1.jar", "b-1.jar"));
 }
 
-TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedIsHisThoughItIsCalledAsBefore) {
-    install({"a-1.jar", "b.jar"});
-    take("b.jar", jar("b, a newer one"));
-    launch();
-    EXPECT_THAT(update_to({"a-1.jar"}), ElementsAre("a-1.jar", "b.jar"));
+TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedGoesWithThePacksMod) {
+    install({"b-1.jar"});
+    for (const std::string name : {"a-2.jar", "a-1.jar"}) { // called otherwise, and as before
+        for (const bool has_release_between : {false, true}) {
+            SCOPED_TRACE(name + (has_release_between ? " after a release between" : ""));
+            update_to({"a-1.jar", "b-1.jar"});
+            take(name, jar("a, a newer one"));
+            launch();
+            if (has_release_between) {
+                EXPECT_THAT(update_to({"a-1.jar", "b-2.jar"}), ElementsAre(name, "b-2.jar"));
+            }
+            EXPECT_THAT(update_to({"b-3.jar"}), ElementsAre("b-3.jar"));
+        }
+    }
+    update_to({"a-1.jar", "b-1.jar"});
+    take("a-2.jar");
+    EXPECT_THAT(update_to({"a-2.jar", "b-1.jar"}), ElementsAre("a-2.jar", "b-1.jar"))
+        << "the pack follows him";
+    EXPECT_THAT(update_to({"b-1.jar"}), ElementsAre("b-1.jar"));
 
-    EXPECT_THAT(update_to({"a-1.jar", "b.jar"}), ElementsAre("a-1.jar", "b.jar"));
-    EXPECT_THAT(update_to({"a-1.jar"}), ElementsAre("a-1.jar", "b.jar"))
-        << "the pack's own found its place taken";
+    // What he had before is his, and so is a build of his own under the name of the update.
+    take("c-1.jar");
+    EXPECT_THAT(update_to({"b-1.jar", "c-2.jar", "d-1.jar"}), ElementsAre("b-1.jar", "c-2.jar", "d-1.jar"));
+    take("c-3.jar");
+    take("d-2.jar");
+    put_file(dir / "mods/d-2.jar", jar("d, built by the player"));
+    EXPECT_THAT(update_to({"b-1.jar"}), ElementsAre("b-1.jar", "c-3.jar", "d-2.jar"));
 }
 
-TEST_P(OneFileEachTest, OfTwoVersionsInOnePackOneComesAndStays) {
+TEST_P(OneFileEachTest, TheAuthorSwitchesWhatThePlayerHasLeftAsItWas) {
+    if (is_from("torvane")) GTEST_SKIP() << "there an author switches nothing off";
+    install({"a-1.jar", "b-1.jar", "c-1.jar.disabled", "d-1.jar.disabled"});
+    fs::rename(dir / "mods/b-1.jar", dir / "mods/b-1.jar.disabled");
+    fs::rename(dir / "mods/c-1.jar.disabled", dir / "mods/c-1.jar");
+    EXPECT_THAT(update_to({"a-1.jar.disabled", "b-1.jar", "c-1.jar.disabled", "d-1.jar"}),
+                ElementsAre("a-1.jar.disabled", "b-1.jar.disabled", "c-1.jar", "d-1.jar"))
+        << "the same files";
+    EXPECT_THAT(update_to({"a-2.jar", "b-2.jar", "c-2.jar.disabled", "d-2.jar"}),
+                ElementsAre("a-2.jar", "b-2.jar.disabled", "c-2.jar", "d-2.jar"))
+        << "their next versions";
+    take("a-3.jar");
+    EXPECT_THAT(update_to({"a-4.jar.disabled"}), ElementsAre("a-4.jar.disabled"))
+        << "the player's update was no wish to have it on";
+}
+
+TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {
     install({"a-1.jar", "a-2.jar", "b-1.jar"});
-    const Names installed = mods();
-    EXPECT_EQ(installed.size(), 2u);
+    EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar", "b-1.jar"));
     launch();
-    EXPECT_EQ(mods(), installed);
-    EXPECT_THAT(update_to({"a-1.jar", "a-2.jar", "b-2.jar"}), ElementsAre(installed[0], "b-2.jar"));
-    EXPECT_THAT(update_to({"a-3.jar", "b-2.jar"}), ElementsAre("a-3.jar", "b-2.jar"));
+    EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar", "b-1.jar"));
+    EXPECT_THAT(update_to({"a-2.jar", "a-3.jar", "b-2.jar"}), ElementsAre("a-2.jar", "a-3.jar", "b-2.jar"));
+    take("a-4.jar");
+    launch();
+    EXPECT_THAT(mods(), ElementsAre("a-4.jar", "b-2.jar")) << "the player's update holds";
+    EXPECT_THAT(update_to({"a-5.jar", "a-6.jar", "b-2.jar"}), ElementsAre("a-5.jar", "a-6.jar", "b-2.jar"));
+    EXPECT_THAT(update_to({"a-7.jar", "b-2.jar"}), ElementsAre("a-7.jar", "b-2.jar"));
+}
+
+/// The launcher fetches a damaged mod again before the game starts.
+TEST_P(OneFileEachTest, ADamagedOneOfTwoVersionsComesAgain) {
+    modrinth.add_version({.id = "A1", .project = "a", .filename = "a-1.jar", .bytes = jar("a-1.jar")});
+    modrinth.add_version({.id = "A2", .project = "a", .filename = "a-2.jar", .bytes = jar("a-2.jar")});
+    install({"a-1.jar", "a-2.jar"});
+    for_profile("get_installed_mods"); // from where they can be had
+    for (const std::string name : {"a-1.jar", "a-2.jar"}) {
+        put_file(dir / "mods" / name, "cut off");
+        launch();
+        EXPECT_EQ(read_file(dir / "mods" / name), jar(name));
+        EXPECT_THAT(mods(), ElementsAre("a-1.jar", "a-2.jar"));
+    }
 }
 
 TEST_F(ModpackTest, ALibraryThatThePackHostsIsNotFetchedOnceMoreForWhatNeedsIt) {

@@ -112,6 +112,22 @@ TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
               "minemineplayed");
 }
 
+TEST_F(PackUpdateTest, AWorldThatThePlayerHasMadeUnderThePacksNameIsNotMixedWithIt) {
+    const Entries worlds{{"overrides/saves/Neue Welt/level.dat", "the pack's"},
+                         {"overrides/saves/Neue Welt/region/r.0.0.mca", "the pack's"}};
+    install_mrpack(mrpack({}, worlds));
+    fs::remove_all(dir / "saves/Neue Welt");
+    put_file(dir / "saves/Neue Welt/level.dat", "his");
+    Entries more = worlds;
+    more.emplace_back("overrides/saves/Next/level.dat", "the pack's");
+    more.emplace_back("overrides/saves/Next/region/r.0.0.mca", "the pack's");
+    publish_mrpack("V2", mrpack({listed("saves/Neue Welt/icon.png", "the pack's")}, more));
+    EXPECT_EQ(*update().find("customFilesPreserved"), 3);
+    EXPECT_EQ(files(),
+              (Names{"saves/Neue Welt/level.dat", "saves/Next/level.dat", "saves/Next/region/r.0.0.mca"}));
+    EXPECT_EQ(read_file(dir / "saves/Neue Welt/level.dat"), "his");
+}
+
 TEST_F(PackUpdateTest, AResourcePackWhoseProjectOnlyItsContentTellsReplacesTheUsers) {
     for (const std::string project : {"paint", "glow"}) {
         modrinth.add_project(project, project, "resourcepack");

@@ -376,9 +376,9 @@ TEST_F(GameFilesTest, OnlyAJarOrZipIsSwitchedOffByItsName) {
 TEST_F(GameFilesTest, AJarTellsItsModsInEveryForm) {
     const std::tuple<std::string, std::string, std::set<std::string>> cases[] = {
         {"fabric.mod.json", "{\"id\":\"a\",\"description\":\"two\nlines\"}", {"a"}},
-        {"mcmod.info", R"([{"modid":"a"},{"modid":"b"}])", {"a", "b"}},
-        {"mcmod.info", R"({"modListVersion":2,"modList":[{"modid":"a"}]})", {"a"}},
-        {"mcmod.info", R"([{"modid":"examplemod"}])", {}},
+        {"META-INF/mods.toml", "[[mods]]\nmodId=\"a\"\n[[mods]]\nmodId=\"b\"", {"a", "b"}},
+        {"META-INF/mods.toml", "[[mods]]\nmodId=\"examplemod\"", {}},
+        {"mcmod.info", R"([{"modid":"copied with the author's first mod"}])", {}},
         {"META-INF/mods.toml", "[[mods]]\nmodId=\"${mod_id}\"", {}},
     };
     for (const auto& [entry, text, ids] : cases) {

@@ -98,8 +98,6 @@ TEST_F(PackSyncTest, BringsInWhatIsMissingAndKeepsWhatItDisplaces) {
     expected["mods/grows.jar"] = "large";
     expected["mods/new.jar"] = "new";
     expected["config/deep/new.toml"] = "settings";
-    const fs::path replacements = ".torvane/replaced-files.json";
-    expected[replacements] = read_file(dir / replacements);
     EXPECT_EQ(contents_of(dir), expected);
 
     // Neither the same pack again nor the next launch leaves or changes anything.
@@ -164,6 +162,40 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
 
+TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersOwnVersionIsBack) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const auto map = [](char version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
+    };
+    const std::string modpacks = R"({"managedPaths":["mods/map-1.jar"]})";
+    for (const std::string record : {"", modpacks.c_str()}) { // a build of his own; his modpack's
+        for (const bool are_called_alike : {false, true}) {
+            const auto name_of = [&](char version) {
+                return are_called_alike ? std::string("map.jar") : "map-" + std::string(1, version) + ".jar";
+            };
+            // The versions that one world wants, and then the next. He has version 1.
+            for (const std::string first : {"1", "2", "12", "23"}) {
+                for (const std::string second : {"1", "3", "12"}) {
+                    if (are_called_alike && (first.size() + second.size() > 2 || !record.empty())) continue;
+                    SCOPED_TRACE(first + ", " + second + (are_called_alike ? ", called alike" : "") + record);
+                    fs::remove_all(dir);
+                    put_file(dir / "mods" / name_of('1'), map('1'));
+                    if (!record.empty()) put_file(dir / "modpack_source.json", record);
+                    for (const std::string& versions : {first, second, std::string()}) {
+                        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
+                        for (const char version : versions)
+                            mods.push_back(file("mods/" + name_of(version), map(version)));
+                        ASSERT_EQ(synchronise(sync_of(mods)), "");
+                        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
+                    }
+                    EXPECT_EQ(contents_of(dir / "mods"),
+                              (Contents{{"chat.jar", "chat"}, {name_of('1'), map('1')}}));
+                }
+            }
+        }
+    }
+}
+
 TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
     create_profile("Insel", {{"gameDir", dir.string()}});
     const auto map = [](const std::string& version) {
@@ -217,6 +249,50 @@ TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
     EXPECT_EQ(files_below(dir / "mods"), std::vector<std::string>{"chat.jar"});
 }
 
+TEST_F(PackSyncTest, ALibraryThatTheLauncherHasAddedStaysAsLongAsItsModDoes) {
+    const auto mod = [](const std::string& name, const std::string& id = "m") {
+        return content::TorvaneModpackMod{id, "url", {}, name + ".jar", {}, sha256_hex(name), true};
+    };
+    content::TorvaneModpackDetail pack;
+    pack.modpack.id = "c";
+    pack.mods = {mod("map")};
+    modpacks::TorvanePackState state = modpacks::build_torvane_pack_state(pack);
+    state.mods.push_back(mod("library", "modrinth-dependency-L1"));
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(state));
+    for (const char* name : {"map", "library"}) put_file(dir / "mods" / (std::string(name) + ".jar"), name);
+    const auto sync_with = [&](std::vector<PackFile> files) {
+        PackSync sync = sync_of(std::move(files));
+        sync.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+        return sync;
+    };
+    EXPECT_TRUE(sync_with({file("mods/map.jar", "map")}).list_server_pack_changes().empty());
+    EXPECT_EQ(synchronise(sync_with({file("mods/map.jar", "map")})), "");
+    EXPECT_FALSE(modpacks::pack_has_changed(*modpacks::load_torvane_pack_state(dir), pack));
+
+    pack.mods = {mod("chat")};
+    EXPECT_EQ(synchronise(sync_with({file("mods/chat.jar", "chat")})), "");
+    EXPECT_EQ(files_below(dir / "mods"), (std::vector<std::string>{"chat.jar", "library.jar"}));
+    const auto left = modpacks::load_torvane_pack_state(dir);
+    EXPECT_EQ(left->mods.back().fileName, "library.jar");
+    EXPECT_TRUE(modpacks::pack_has_changed(*left, pack)) << "the next launch takes it away";
+}
+
+TEST_F(PackSyncTest, AWorldsResourcePackComesBesideThePlayers) {
+    const ownership::ContentIndexEntry known{
+        "paint-1.zip", "resourcepacks", "modrinth", "paint", "Paint", {}, {}, "resourcepack"};
+    put_file(dir / ".torvane/content-index.json",
+             json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
+    put_file(dir / "resourcepacks/paint-1.zip", "the player's");
+    internet.answer("cdn.modrinth.com", "/data/paint/versions/2/paint-2.zip",
+                    PretendedAnswer{.body = "paint"});
+    PackFile wanted = file("resourcepacks/paint-2.zip", "paint");
+    wanted.url = "https://cdn.modrinth.com/data/paint/versions/2/paint-2.zip";
+    PackSync sync = sync_of({wanted});
+    sync.find_origins(launcher().rooms().content.lookup, {});
+    EXPECT_EQ(synchronise(sync), "");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), (std::vector<std::string>{"paint-1.zip", "paint-2.zip"}));
+}
+
 TEST_F(PackSyncTest, TellsTheFirstFileThatDoesntComeAndLeavesNothing) {
     const auto serve = [&](const std::string& name, PretendedAnswer answer, std::uint64_t size = 0) {
         internet.answer("cdn.modrinth.com", "/" + name, std::move(answer));
@@ -266,7 +342,10 @@ TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
         {[&](Staging) { put_file(dir / "mods/new.jar.torvane-tmp/in-the-way"); },
          "Pack-Datei kann nicht installiert werden"},
         // The last of all steps: every other has to be taken back.
-        {[&](Staging) { put_file(dir / ".torvane/replaced-files.json/in-the-way"); },
+        {[&](Staging) {
+             put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/grows.jar"]})");
+             put_file(dir / ".torvane/replaced-files.json/in-the-way");
+         },
          "Pack-Zuordnung kann nicht gesichert werden"},
     };
     for (const auto& [meanwhile, error] : cases) {

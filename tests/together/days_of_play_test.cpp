@@ -332,16 +332,38 @@ private:
         if (is_the_makers) commands.push_back("repair_torvane_modpack");
         const std::string& command = dice_.one_of(commands);
         const Files before = content_of(profile);
+        Files switched_by_player = before; // what the author has left off, he may switch on
+        const std::string record = read_file_if_present(dir_of(profile) / "modpack_source.json").value_or("");
+        std::erase_if(switched_by_player,
+                      [&](const auto& file) { return record.find("\"" + file.first + "\"") != record.npos; });
         const bool is_done = ask(command, {{"profileId", profile}}).has_value();
-        expect_still_off(profile, before);
+        expect_still_off(profile, switched_by_player);
         if (!is_done && !is_the_makers) {
             EXPECT_EQ(content_of(profile), before);
         }
     }
 
-    void join() {
-        const std::string profile = any_profile(), dir = dir_of(profile);
-        const std::vector<const Release*> wanted = publishers_.publish_server_pack(dice_);
+    void join() { join_with(any_profile(), publishers_.publish_server_pack(dice_)); }
+
+    /// After whatever versions of his mods, the player's own are back.
+    void visit_friends_in_a_row() {
+        const std::string profile = any_profile();
+        const auto visit_one_without_mods = [&] {
+            publishers_.set_server_pack({});
+            join_with(profile, {});
+            return content_of(profile);
+        };
+        const Files before = visit_one_without_mods();
+        for (int worlds = 0; worlds < 2; ++worlds) join_with(profile, publishers_.publish_server_pack(dice_));
+        const Files after = visit_one_without_mods();
+        if (was_disturbed_) return;
+        for (const auto& [path, label] : before) {
+            EXPECT_TRUE(after.contains(path) && after.at(path) == label) << path << ", " << label;
+        }
+    }
+
+    void join_with(const std::string& profile, const std::vector<const Release*>& wanted) {
+        const std::string dir = dir_of(profile);
         launcher_->run("select_profile", {{"profileId", profile}});
         is_game_running_ = false;
         if (!ask("launch_game", player_)) return;
@@ -403,6 +425,7 @@ private:
         {"look after the modpack", &Days::look_after_modpack},
         {"look after the modpack", &Days::look_after_modpack},
         {"join", &Days::join},
+        {"visit friends in a row", &Days::visit_friends_in_a_row},
     };
 
     /// A mod that nobody else had brought.
@@ -426,8 +449,13 @@ private:
             if (label == own && path.ends_with(".disabled")) continue; // may lie beside another
             by_project[project_of(label)].push_back(path);
         }
-        for (const auto& [project, paths] : by_project)
-            EXPECT_EQ(paths.size(), 1u) << project << ": " << testing::PrintToString(paths);
+        for (const auto& [project, paths] : by_project) {
+            std::set<std::string> labels;
+            for (const std::string& path : paths) labels.insert(files.at(path));
+            EXPECT_TRUE(paths.size() == 1 ||
+                        (labels.size() == paths.size() && publishers_.has_listed_together(labels)))
+                << project << ": " << testing::PrintToString(paths);
+        }
 
         for (const std::string& project : players_mods_[profile]) {
             EXPECT_TRUE(std::ranges::any_of(files,

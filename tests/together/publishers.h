@@ -106,7 +106,8 @@ public:
         Entries overrides{{"overrides/config/pack.toml", "the pack's"}};
         for (const Release* release : choose(dice)) {
             if (!release->modrinth_id.empty() && !dice.one_in(4))
-                files.push_back(listed(release->path(), release->bytes));
+                files.push_back(
+                    listed(release->path(), release->bytes, dice.one_in(4) ? "optional" : "required"));
             else
                 overrides.emplace_back("overrides/" + release->path(), release->bytes);
         }
@@ -126,7 +127,7 @@ public:
             if (release->curseforge_id != 0)
                 files.push_back(Object{{"projectID", release->project->number},
                                        {"fileID", release->curseforge_id},
-                                       {"required", true}});
+                                       {"required", !dice.one_in(4)}});
             else
                 overrides.emplace_back("overrides/" + release->path(), release->bytes);
         }
@@ -141,13 +142,16 @@ public:
 
     /// What the server, and a friend's world with the same pack, want from now on.
     std::vector<const Release*> publish_server_pack(Dice& dice) {
-        Array mods, files;
         std::vector<const Release*> chosen = choose(dice);
         std::erase_if(chosen, [](const Release* release) { return release->project->folder != "mods"; });
-        for (const Release* release : chosen) add(*release, mods, files, false);
+        set_server_pack(chosen);
+        return chosen;
+    }
+    void set_server_pack(const std::vector<const Release*>& releases_in_it) {
+        Array mods, files;
+        for (const Release* release : releases_in_it) add(*release, mods, files, false);
         server_packs_.bind(server, mods, files, {{"loader", "fabric"}, {"loaderVersion", "0.15.7"}});
         site.set_modpack("skyblock", mods, files);
-        return chosen;
     }
 
     const Release& any_of(Dice& dice, const Project& project) {
@@ -167,6 +171,12 @@ public:
         return found == releases.end() ? nullptr : found->project;
     }
 
+    /// Whether somebody has published a list with all of these.
+    bool has_listed_together(const std::set<std::string>& labels) const {
+        return std::ranges::any_of(
+            lists_, [&](const std::set<std::string>& list) { return std::ranges::includes(list, labels); });
+    }
+
     std::vector<Project> projects = {
         {"alpha", "mods", 101, true, false},      {"beta", "mods", 102, true, true},
         {"gamma", "mods", 0, true, false},        {"delta", "mods", 104, false, false},
@@ -176,15 +186,22 @@ public:
     std::string newest_mrpack, newest_curseforge_pack;
 
 private:
-    /// Up to four projects, each in one version.
+    /// Up to four projects, each in one version; some authors list a mod twice.
     std::vector<const Release*> choose(Dice& dice) {
-        std::map<std::string, const Release*> chosen;
+        std::map<std::string, const Release*> chosen; // by filename
         for (int i = 0; i < 4; ++i) {
-            Project& project = dice.one_of(projects);
-            chosen[project.name] = &any_of(dice, project);
+            const Release& release = any_of(dice, dice.one_of(projects));
+            const bool is_second = std::ranges::any_of(
+                chosen, [&](const auto& other) { return other.second->project == release.project; });
+            if (!is_second || (release.project->folder == "mods" && dice.one_in(3)))
+                chosen[release.filename] = &release;
         }
         std::vector<const Release*> list;
-        for (const auto& [name, release] : chosen) list.push_back(release);
+        std::set<std::string>& labels = lists_.emplace_back();
+        for (const auto& [name, release] : chosen) {
+            list.push_back(release);
+            labels.insert(release->label);
+        }
         return list;
     }
 
@@ -208,6 +225,7 @@ private:
     std::string next_date() { return std::to_string(2026 + ++dates_) + "-01-01T00:00:00Z"; }
 
     PretendedServerPacks server_packs_;
+    std::vector<std::set<std::string>> lists_; // the labels in each
     int dates_ = 0, makers_versions_ = 0;
     std::uint64_t platform_versions_ = 0;
 };

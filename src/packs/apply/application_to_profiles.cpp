@@ -142,7 +142,7 @@ private:
             ownership::GameFiles files(context_.base, planned.game_dir,
                                        context_.profiles.playing_in(planned.game_dir));
             const auto paths = std::views::keys(planned.content.files);
-            files.belong_together({paths.begin(), paths.end()});
+            files.belong_together({paths.begin(), paths.end()}, ownership::Listed::once_each);
             const ownership::IndexEntries index =
                 ownership::ContentIndex(planned.game_dir, context_.base.clock, context_.base.log)
                     .load_content_index();

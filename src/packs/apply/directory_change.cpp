@@ -20,7 +20,7 @@ DirectoryChange::DirectoryChange(const Context& context, const OpenPack& pack, c
     : context_(context), store_(pack.folder.files), plan_(plan), bringer_{kind, pack.record.id},
       files_(context.base, plan.game, context.profiles.playing_in(plan.game), turn) {
     const auto paths = std::views::keys(plan.files);
-    files_.belong_together({paths.begin(), paths.end()});
+    files_.belong_together({paths.begin(), paths.end()}, ownership::Listed::once_each);
 }
 
 Wanted DirectoryChange::wanted(const std::string& path, const std::string& hash) const {

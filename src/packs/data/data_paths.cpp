@@ -62,12 +62,6 @@ void check_content_entry_path(std::string_view path) {
     if (import_exclusion_reason(path) && !is_content_file(path)) throw Error("Ungültiger Inhalts-Dateiname");
 }
 
-std::string world_of(std::string_view path) {
-    constexpr std::string_view worlds = "saves/";
-    const std::size_t end = path.starts_with(worlds) ? path.find('/', worlds.size()) : path.npos;
-    return std::string(end == path.npos ? "" : path.substr(0, end + 1));
-}
-
 std::string underscore_hud_config_path(std::string path) {
     constexpr std::string_view old_folder = "config/torvane-hud/";
     if (const std::size_t at = path.find(old_folder); at != std::string::npos)

@@ -27,8 +27,7 @@ inline void check_pack_data_path(std::string_view path) { classify_pack_data_pat
 /// The same paths pass, and also archives and configurations whose names only sound like secrets.
 void check_content_entry_path(std::string_view path);
 
-/// "saves/Insel/" for what lies in that world; empty for all else.
-std::string world_of(std::string_view path);
+using ownership::world_of;
 
 /// The HUD's folder had a hyphen once.
 std::string underscore_hud_config_path(std::string path);

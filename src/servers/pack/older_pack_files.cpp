@@ -66,7 +66,7 @@ std::vector<PackFile> left_of_pack_state(const std::string& text, const fs::path
     for (const PackFile& file : manifest.files) kept.insert(to_lower_ascii(pack_file_target(file)));
     std::vector<PackFile> older;
     for (const content::TorvaneModpackMod& mod : state.mods) {
-        if (!mod.required) continue;
+        if (!mod.required || modpacks::was_added(mod)) continue;
         if (!is_safe_mod_file_name(mod.fileName)) throw Error("Unsichere ältere Pack-Datei");
         const std::string target = "mods/" + mod.fileName;
         if (kept.contains(to_lower_ascii(target)) || !path_exists(game_dir / target, Links::followed))

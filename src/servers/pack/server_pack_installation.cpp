@@ -51,6 +51,9 @@ public:
         : sync_(sync), staging_(staging), files_(files), stop_(std::move(stop)) {
         const auto modpack = modpacks::load_torvane_pack_state(sync.game_dir);
         server_.has_made_the_profile = modpack && modpack->packId == sync.manifest.clientPackId;
+        std::vector<std::string> targets;
+        std::ranges::transform(sync.manifest.files, std::back_inserter(targets), pack_file_target);
+        files.belong_together(targets, ownership::Listed::as_it_is);
         const auto stored = read_json_if_whole<Manifest>(sync.game_dir / stored_manifest_file, in_game_dir);
         if (!stored) return;
         for (const PackFile& file : stored->files) brought_before_.insert(pack_file_target(file));
@@ -63,7 +66,7 @@ public:
         const bool is_there = path_exists(path, Links::followed);
         // What the pack wants is no change, whoever has brought it since the launch.
         if (is_there && (!is_mod(target) || has_hash(path, file.hash))) {
-            laid_there_.insert(target);
+            if (!brought_before_.contains(target)) players_.insert(target);
             return;
         }
         if (is_mod(target) && !is_as_at_launch(target, path))
@@ -73,6 +76,7 @@ public:
                                    FileChange::MoveOf{staged}};
         if (const auto origin = sync_.origins.find(target); origin != sync_.origins.end())
             arrival.origin = origin->second;
+        if (files_.is_owed(arrival)) players_.insert(target);
         arrivals_.push_back(std::move(arrival));
     }
 
@@ -155,10 +159,11 @@ private:
     void add_bindings(ownership::Change& change) const {
         const Manifest& manifest = sync_.manifest;
         Manifest brought = manifest;
-        // What lay there before is the player's own, and stays when the pack no longer wants it.
+        // What lay there before is the player's own, also when it only comes back now. It stays when the pack
+        // no longer wants it.
         std::erase_if(brought.files, [&](const PackFile& file) {
             const std::string target = pack_file_target(file);
-            return is_mod(target) && laid_there_.contains(target) && !brought_before_.contains(target);
+            return is_mod(target) && players_.contains(target);
         });
         add_binding(change, stored_manifest_file, json::write_compact_json(brought));
         if (manifest.clientPack && server_.has_made_the_profile)
@@ -178,7 +183,7 @@ private:
     ownership::GameFiles& files_;
     const std::stop_token stop_;
     ownership::Bringer server_{ownership::Bringer::Kind::server};
-    std::set<std::string> brought_before_, laid_there_;
+    std::set<std::string> brought_before_, players_;
     std::vector<ownership::Arrival> arrivals_;
     std::vector<ownership::Departure> departures_;
 };

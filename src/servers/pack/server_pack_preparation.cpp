@@ -61,7 +61,8 @@ void PackSync::find_origins(const content::ContentLookup& lookup, std::stop_toke
     for (const PackFile& file : manifest.files) {
         const std::string target = pack_file_target(file);
         const auto project = content::project_named_in(file.url);
-        if (project && !path_exists(game_dir / target, Links::followed)) projects.emplace(target, *project);
+        if (project && is_mod(target) && !path_exists(game_dir / target, Links::followed))
+            projects.emplace(target, *project);
     }
     if (projects.empty()) return;
     std::set<content::ProjectKey> asked;

@@ -29,7 +29,8 @@ struct PackSync {
     /// Reads no mod.
     std::vector<std::string> list_server_pack_changes() const;
 
-    /// The projects of the files that are to come, by their addresses.
+    /// The projects of the mods that are to come, by their addresses. Of a resource pack or shader nobody
+    /// asks: it comes beside the player's.
     void find_origins(const content::ContentLookup& lookup, std::stop_token stop);
 
     /// Fetches, side by side, what the profile doesn't hold. Of several failures the first in the manifest's

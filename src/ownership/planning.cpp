@@ -219,7 +219,9 @@ private:
         if (!replaced_.insert(other.path).second) return; // by another that comes beside this one
         rely_on(other.path);
         const std::string name = name_of(other.path);
-        if (other.is_own_build) {
+        // A server's guest loads nothing that is switched off, and nobody would bring it back afterwards.
+        const bool is_only_off = by.kind == Kind::server && other.is_nobodys && !other.is_on();
+        if (other.is_own_build || is_only_off) {
             // One that is switched off already stays, unless it has the new file's name.
             if (!other.is_on() && name != successor) return;
             const std::string off = free_name_for(name, successor);

@@ -305,11 +305,13 @@ TEST_F(GameFilesTest, WhatStandsForAModOfThePlayersStaysWhenItIsDropped) {
         run("update_profile", {{"profile", with_version("1.20.4")}});
         fs::remove_all(dir);
     }
-    // What was never his goes: one that he had switched off, or that only updates a modpack's.
+    // What was never his goes: one beside his own, which he had switched off, or that only updates a
+    // modpack's.
     put("mods/a-1.jar.disabled", "a-1");
     index("a-1.jar", "a");
     bring({Kind::server}, "mods/a-2.jar", "a-2");
-    EXPECT_EQ(drop({Kind::modpack}, "a-2"), Names());
+    EXPECT_EQ(drop({Kind::modpack}, "a-2"), Names{"a-1.jar.disabled"});
+    fs::remove_all(dir / "mods");
     put("mods/b-1.jar", "b-1");
     index("b-1.jar", "b");
     record(Owner::Kind::modpack, "b-1.jar");

@@ -141,6 +141,25 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     visit({file("mods/map-2.jar", map("2"))});
     EXPECT_EQ(visit({file("mods/map-3.jar", map("3"))}), (Names{"map-1.jar.disabled", "map-3.jar"}));
     EXPECT_EQ(visit({}), Names{"map-1.jar"});
+    // What he has switched off is still there and still off, whoever had brought it.
+    const ownership::ContentIndexEntry known{"NAME", "mods", "modrinth", "map", "Map", {}, {}, "mod"};
+    const std::string indexed = json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}),
+                      managed = R"({"managedPaths":["mods/NAME"]})";
+    for (const auto& [record, text] :
+         {std::pair(".torvane/content-index.json", indexed), std::pair("modpack_source.json", managed)}) {
+        for (const std::string name : {"map-1.jar", "map.jar"}) {
+            SCOPED_TRACE(name + " in " + record);
+            fs::remove_all(dir);
+            put_file(dir / "mods" / (name + ".disabled"), map("1"));
+            put_file(dir / record, replace_all(text, "NAME", name));
+            visit({file("mods/map.jar", map("2"))});
+            EXPECT_EQ(read_file(dir / "mods/map.jar"), map("2"));
+            const Names left = visit({});
+            ASSERT_EQ(left.size(), 1u) << testing::PrintToString(left);
+            EXPECT_TRUE(left.front().ends_with(".disabled")) << left.front();
+            EXPECT_EQ(read_file(dir / "mods" / left.front()), map("1"));
+        }
+    }
     // Without its backup nothing could come back.
     begin_again("map-1.jar");
     visit({file("mods/map-2.jar", map("2"))});

@@ -360,9 +360,15 @@ private:
         const Files after = visit_one_without_mods();
         if (was_disturbed_) return;
         for (const auto& [path, label] : before) {
-            if (path.ends_with(".disabled")) continue; // it has given way for good
             if (offered.find("\"" + path.substr(path.find('/') + 1) + "\"") != offered.npos) continue;
-            EXPECT_TRUE(after.contains(path) && after.at(path) == label) << path << ", " << label;
+            const bool is_off = path.ends_with(".disabled"); // a world's of the same name has it renamed
+            EXPECT_TRUE(std::ranges::any_of(after,
+                                            [&](const auto& file) {
+                                                return file.second == label &&
+                                                       (is_off ? file.first.ends_with(".disabled")
+                                                               : file.first == path);
+                                            }))
+                << path << ", " << label;
         }
     }
 
@@ -451,13 +457,13 @@ private:
         for (const auto& [path, label] : files) {
             has_own_build |= label == own;
             if (label == own && path.ends_with(".disabled")) continue; // may lie beside another
-            by_project[project_of(label)].push_back(path);
+            // One that is switched off stays beside a friend's world's.
+            by_project[project_of(label) + (path.ends_with(".disabled") ? ", off" : "")].push_back(path);
         }
         for (const auto& [project, paths] : by_project) {
-            std::set<std::string> labels;
-            for (const std::string& path : paths) labels.insert(files.at(path));
-            EXPECT_TRUE(paths.size() == 1 ||
-                        (labels.size() == paths.size() && publishers_.has_listed_together(labels)))
+            std::set<std::string> names;
+            for (const std::string& path : paths) names.insert(path.substr(path.find('/') + 1));
+            EXPECT_TRUE(paths.size() == 1 || publishers_.has_listed_together(names))
                 << project << ": " << testing::PrintToString(paths);
         }
 

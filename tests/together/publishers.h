@@ -171,10 +171,10 @@ public:
         return found == releases.end() ? nullptr : found->project;
     }
 
-    /// Whether somebody has published a list with all of these.
-    bool has_listed_together(const std::set<std::string>& labels) const {
+    /// Whether somebody has published a list with all of these files.
+    bool has_listed_together(const std::set<std::string>& names) const {
         return std::ranges::any_of(
-            lists_, [&](const std::set<std::string>& list) { return std::ranges::includes(list, labels); });
+            lists_, [&](const std::set<std::string>& list) { return std::ranges::includes(list, names); });
     }
 
     std::vector<Project> projects = {
@@ -197,10 +197,10 @@ private:
                 chosen[release.filename] = &release;
         }
         std::vector<const Release*> list;
-        std::set<std::string>& labels = lists_.emplace_back();
+        std::set<std::string>& names = lists_.emplace_back();
         for (const auto& [name, release] : chosen) {
             list.push_back(release);
-            labels.insert(release->label);
+            names.insert(name);
         }
         return list;
     }
@@ -225,7 +225,7 @@ private:
     std::string next_date() { return std::to_string(2026 + ++dates_) + "-01-01T00:00:00Z"; }
 
     PretendedServerPacks server_packs_;
-    std::vector<std::set<std::string>> lists_; // the labels in each
+    std::vector<std::set<std::string>> lists_; // the filenames in each
     int dates_ = 0, makers_versions_ = 0;
     std::uint64_t platform_versions_ = 0;
 };

@@ -134,10 +134,14 @@ private:
                 return false;
             }
         };
-        const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, owed.path);
-        const auto backup = std::ranges::find_if(backups, is_it);
-        if (backup == backups.end()) return;
-        arrivals_.push_back({{owed.path, wanted, {}}, FileChange::CopyOf{*backup}, true});
+        // One that was switched off comes back so.
+        for (const std::string& path : {owed.path, ownership::switched_off(owed.path)}) {
+            const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, path);
+            const auto backup = std::ranges::find_if(backups, is_it);
+            if (backup == backups.end()) continue;
+            arrivals_.push_back({{path, wanted, {}}, FileChange::CopyOf{*backup}, true});
+            return;
+        }
     }
 
     bool has_hash(const fs::path& path, std::string_view hash) const {

@@ -128,6 +128,11 @@ private:
                 files_.belongs_to_another(bringer_, note.by))
                 continue;
             const std::lock_guard lock(files_.mutex_);
+            // Of two versions that the modpack had, it may still have the other.
+            if (std::ranges::any_of(notes_.replaced_by(note.by), [&](const Replacement& other) {
+                    return other.path != name && files_.together_.contains(other.path);
+                }))
+                continue;
             for (const std::string& path : {note.by, switched_off(note.by)}) {
                 // Else it is a build of his own, to which he has given the name.
                 if (path_exists(files_.game_dir / path, Links::followed) && files_.is_indexed(path, stop_))

@@ -163,6 +163,15 @@ TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {
     EXPECT_THAT(mods(), ElementsAre("a-4.jar", "b-2.jar")) << "the player's update holds";
     EXPECT_THAT(update_to({"a-5.jar", "a-6.jar", "b-2.jar"}), ElementsAre("a-5.jar", "a-6.jar", "b-2.jar"));
     EXPECT_THAT(update_to({"a-7.jar", "b-2.jar"}), ElementsAre("a-7.jar", "b-2.jar"));
+
+    // The player has updated both: his goes with the last of them.
+    for (const std::string first_to_go : {"a-8.jar", "a-9.jar"}) {
+        const std::string left = first_to_go == "a-8.jar" ? "a-9.jar" : "a-8.jar";
+        update_to({"a-8.jar", "a-9.jar", "b-2.jar"});
+        take("a-10.jar");
+        EXPECT_THAT(update_to({left, "b-2.jar"}), ElementsAre("a-10.jar", "b-2.jar"));
+        EXPECT_THAT(update_to({"b-2.jar"}), ElementsAre("b-2.jar"));
+    }
 }
 
 /// The launcher fetches a damaged mod again before the game starts.

@@ -100,6 +100,10 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
         }
         return current;
     } catch (const Error& error) {
+        if (dynamic_cast<const AccountRefused*>(&error)) {
+            const std::lock_guard refusals_lock(refusals_mutex_);
+            refusals_[current.accessToken] = error.what();
+        }
         log_.write_diagnostic_log(log_category,
                                   "Stille Erneuerung fehlgeschlagen: " + std::string(error.what()));
         std::cerr
@@ -108,6 +112,12 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
                    std::string(error.what()) + "\n";
         return current;
     }
+}
+
+std::string MicrosoftSessions::refusal_of(const Account& account) const {
+    const std::lock_guard lock(refusals_mutex_);
+    const auto refusal = refusals_.find(account.accessToken);
+    return refusal != refusals_.end() ? refusal->second : "";
 }
 
 bool MicrosoftSessions::sign_out(const Account& rejected) {

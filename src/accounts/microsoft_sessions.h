@@ -11,6 +11,7 @@
 #include "core/tasks/tasks.h"
 #include "profiles/profiles.h"
 
+#include <map>
 #include <mutex>
 #include <stop_token>
 
@@ -36,6 +37,10 @@ public:
     /// renewal runs at a time, as a task of its own, which no caller cuts short: its old token is spent.
     Account silently_renew_microsoft_session(const Account& account, bool force, std::stop_token stop);
 
+    /// Why the services take this account no longer, as a text for the user; empty unless its last renewal
+    /// was refused for that.
+    std::string refusal_of(const Account& account) const;
+
     /// Renews all accounts in the background, from now on.
     void keep_microsoft_session_fresh();
     void renew_due_accounts(std::stop_token stop);
@@ -57,4 +62,6 @@ private:
     const Clock& clock_;
     DiagnosticLog& log_;
     std::mutex renewal_mutex_; // held for a whole renewal with its requests; taken before the vault's locks
+    mutable std::mutex refusals_mutex_;           // guards what follows; held for moments only
+    std::map<std::string, std::string> refusals_; // by access token
 };

@@ -12,35 +12,37 @@ constexpr std::string_view step_names[] = {"Xbox", "Xsts", "Minecraft", "Profile
 /// What is sent holds tokens, and a redirect would carry them elsewhere.
 const http::Client client = {.follows_redirects = false};
 
-std::string refresh_step_error_text(RefreshStep step, int status, const json::Value& answer) {
+[[noreturn]] void fail_refresh_step(RefreshStep step, int status, const json::Value& answer) {
     const std::string http_status = std::to_string(status);
     if (status == 429) {
-        return "Anmeldedienst hat die Anfrage begrenzt (429). Die Wartezeit wird eingehalten; kein "
-               "automatischer Versuch.";
+        throw Error("Anmeldedienst hat die Anfrage begrenzt (429). Die Wartezeit wird eingehalten; kein "
+                    "automatischer Versuch.");
     }
     if (status >= 500) {
-        return "Anmeldedienst vorübergehend nicht verfügbar. Bitte später manuell erneut versuchen.";
+        throw Error("Anmeldedienst vorübergehend nicht verfügbar. Bitte später manuell erneut versuchen.");
     }
-    if (step == RefreshStep::Xsts)
-        return xbox_refusal(answer).value_or("Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").");
+    if (step == RefreshStep::Xsts) {
+        if (const std::optional<std::string> refusal = xbox_refusal(answer)) throw AccountRefused(*refusal);
+        throw Error("Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").");
+    }
     if (step == RefreshStep::Minecraft) {
         const std::string_view key = answer.find("errorMessage") ? "errorMessage" : "developerMessage";
         if (to_lower_ascii(answer.text_at(key)).find("app registration") != std::string::npos) {
-            return "Minecraft akzeptiert diese App-Registrierung nicht. App-Zugriff muss geklärt werden; "
-                   "kein "
-                   "Ausweichlogin.";
+            throw Error(
+                "Minecraft akzeptiert diese App-Registrierung nicht. App-Zugriff muss geklärt werden; "
+                "kein Ausweichlogin.");
         }
     }
-    if (step == RefreshStep::Profile && status == 404) return no_minecraft_profile;
-    return "Anmeldeschritt " + std::string(step_names[static_cast<int>(step)]) + " abgelehnt (HTTP " +
-           http_status + "). Keine automatische Wiederholung.";
+    if (step == RefreshStep::Profile && status == 404) throw AccountRefused(no_minecraft_profile);
+    throw Error("Anmeldeschritt " + std::string(step_names[static_cast<int>(step)]) + " abgelehnt (HTTP " +
+                http_status + "). Keine automatische Wiederholung.");
 }
 
 json::Value send_refresh_request(http::Web& web, RefreshStep step, const http::Request& request,
                                  std::stop_token stop) {
     http::Response response = web.send_guarded_request(client, request, stop);
     json::Value answer = read_sign_in_answer(response);
-    if (!response.ok()) throw Error(refresh_step_error_text(step, response.status(), answer));
+    if (!response.ok()) fail_refresh_step(step, response.status(), answer);
     if (!answer.get<json::Object>()) throw Error("Ungültige Antwort des Anmeldedienstes.");
     return answer;
 }

@@ -42,7 +42,7 @@ LaunchedGame LaunchPreparation::launch_profile(LaunchWish wish, std::stop_token 
     const Account account = renew_session(chosen, end_of_patience, stop);
     std::shared_ptr<void> starting;
     try {
-        identity_.verify_minecraft_identity(account.uuid, account.accessToken, stop);
+        verify(account, stop);
         starting = begin_launch(wish, stop);
     } catch (const Error& error) {
         emit_launch_failed_status(events_, error.what());
@@ -73,6 +73,16 @@ Account LaunchPreparation::renew_session(const Account& account,
         return sessions_.silently_renew_microsoft_session(account, false, quitting);
     });
     return renewal->wait_until(stop, end_of_patience).value_or(account);
+}
+
+/// Why a session has run out is known from its last renewal.
+void LaunchPreparation::verify(const Account& account, std::stop_token stop) {
+    try {
+        identity_.verify_minecraft_identity(account.uuid, account.accessToken, std::move(stop));
+    } catch (const Error&) {
+        if (const std::string refusal = sessions_.refusal_of(account); !refusal.empty()) throw Error(refusal);
+        throw;
+    }
 }
 
 /// Marks the profile as starting for as long as the result is held; a second launch is refused here, before

@@ -50,6 +50,7 @@ private:
     Account select_launch_account(LaunchWish& wish);
     Account renew_session(const Account& account, std::chrono::steady_clock::time_point end_of_patience,
                           std::stop_token stop);
+    void verify(const Account& account, std::stop_token stop);
     std::shared_ptr<void> begin_launch(const LaunchWish& wish, std::stop_token stop);
     cosmetics::Equipment::Refresh ask_what_is_worn(const Account& account);
     void export_social_session(const LaunchWish& wish, const cosmetics::PlayerEquipped& worn,

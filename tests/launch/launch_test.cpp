@@ -334,6 +334,26 @@ TEST_F(LaunchTest, PlaysWhileTheServiceThatRenewsSessionsIsDown) {
     EXPECT_FALSE(internet.requests("api.minecraftservices.com", "/authentication/*").empty());
 }
 
+TEST_F(LaunchTest, SaysWhyTheAccountIsRefused) {
+    PretendedMicrosoft microsoft(internet);
+    sign_in("anna");
+    Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
+        saved.microsoftAccounts.front().refreshToken = microsoft.refresh_token_of("anna");
+    });
+    internet.answer("xsts.auth.xboxlive.com", "/xsts/authorize",
+                    {.status = 401, .body = R"({"XErr":2148916238})"});
+    clock().advance(std::chrono::hours(21));
+    create_profile("p");
+    EXPECT_EQ(call("launch_game", player("anna")).text_at("profileName"), "p"); // its token still holds
+    call("kill_game");
+    launcher().wait_for_work();
+
+    clock().advance(std::chrono::hours(4));
+    internet.answer("api.minecraftservices.com", "/minecraft/profile", {.status = 401});
+    EXPECT_EQ(call("launch_game", player("anna")),
+              "Xbox-Anmeldung abgelehnt (XErr 2148916238). Bitte Xbox-Profil und Kontoeinstellungen prüfen.");
+}
+
 TEST_F(LaunchTest, WaitsForASilentRenewalOnlyWhenItIsDue) {
     PretendedMicrosoft microsoft(internet);
     sign_in("anna");

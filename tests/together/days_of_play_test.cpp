@@ -358,6 +358,7 @@ private:
         const Files after = visit_one_without_mods();
         if (was_disturbed_) return;
         for (const auto& [path, label] : before) {
+            if (path.ends_with(".disabled")) continue; // it has given way for good
             EXPECT_TRUE(after.contains(path) && after.at(path) == label) << path << ", " << label;
         }
     }

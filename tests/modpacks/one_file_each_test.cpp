@@ -150,6 +150,17 @@ TEST_P(OneFileEachTest, TheAuthorSwitchesWhatThePlayerHasLeftAsItWas) {
     take("a-3.jar");
     EXPECT_THAT(update_to({"a-4.jar.disabled"}), ElementsAre("a-4.jar.disabled"))
         << "the player's update was no wish to have it on";
+
+    update_to({"a-5.jar"});
+    take("a-6.jar");
+    EXPECT_THAT(update_to({"a-5.jar.disabled"}), ElementsAre("a-6.jar.disabled"));
+    EXPECT_THAT(update_to({"a-5.jar"}), ElementsAre("a-6.jar"));
+    fs::rename(dir / "mods/a-6.jar", dir / "mods/a-6.jar.disabled");
+    EXPECT_THAT(update_to({"a-5.jar"}), ElementsAre("a-6.jar.disabled"));
+
+    update_to({"a-7.jar.disabled", "a-8.jar"}); // the older one was only left there
+    take("a-9.jar");
+    EXPECT_THAT(update_to({"a-7.jar.disabled", "a-8.jar", "b-3.jar"}), ElementsAre("a-9.jar", "b-3.jar"));
 }
 
 TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {

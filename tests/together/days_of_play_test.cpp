@@ -354,11 +354,14 @@ private:
             return content_of(profile);
         };
         const Files before = visit_one_without_mods();
+        const std::string offered = // by the maker, who brings it again with the next launch
+            read_file_if_present(dir_of(profile).parent_path() / "torvane_required_game.json").value_or("");
         for (int worlds = 0; worlds < 2; ++worlds) join_with(profile, publishers_.publish_server_pack(dice_));
         const Files after = visit_one_without_mods();
         if (was_disturbed_) return;
         for (const auto& [path, label] : before) {
             if (path.ends_with(".disabled")) continue; // it has given way for good
+            if (offered.find("\"" + path.substr(path.find('/') + 1) + "\"") != offered.npos) continue;
             EXPECT_TRUE(after.contains(path) && after.at(path) == label) << path << ", " << label;
         }
     }

@@ -73,7 +73,10 @@ public:
         const Bringer by = comes_back(arrival) ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
         const std::string name = name_of(arrival.path);
         const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
-        if (fate == Fate::place_taken) return tell(*fate, "");
+        if (fate == Fate::place_taken) {
+            if (by.kind == Kind::modpack) switch_update_of(arrival);
+            return tell(*fate, "");
+        }
         if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
         const bool was_here = arrival.comes_back || (by.kind == Kind::server && files_.is_owed(arrival));
         const std::lock_guard lock(files_.mutex_);
@@ -128,6 +131,11 @@ private:
                 files_.belongs_to_another(bringer_, note.by))
                 continue;
             const std::lock_guard lock(files_.mutex_);
+            // Of two versions that the modpack had, it may still have the other.
+            if (std::ranges::any_of(notes_.replaced_by(note.by), [&](const Replacement& other) {
+                    return other.path != name && files_.together_.contains(other.path);
+                }))
+                continue;
             for (const std::string& path : {note.by, switched_off(note.by)}) {
                 // Else it is a build of his own, to which he has given the name.
                 if (path_exists(files_.game_dir / path, Links::followed) && files_.is_indexed(path, stop_))
@@ -161,21 +169,39 @@ private:
         enter(arrival);
         // What is switched off displaces nothing that runs.
         const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
-        if (!stays_off && arrival.path != path && by.kind == Kind::modpack &&
-            is_as_the_modpack_had_it(path) &&
-            !path_exists(files_.game_dir / arrival.path, Links::not_followed)) {
-            rely_on(path);
-            leaving_.insert(path);
+        if (!stays_off && by.kind == Kind::modpack && switch_to(arrival.path, path)) {
             change_.placed.emplace_back(files_.game_dir / arrival.path, arrival.digests);
-            change(arrival.path, FileChange::CopyOf{files_.game_dir / path});
             tell(Fate::is_there, arrival.path);
-            add_target(arrival.path);
         } else {
             tell(Fate::is_there, path);
             add_target(path);
         }
         if (stays_off) return;
         for (const Other& other : others) replace(by, other, name);
+    }
+
+    /// As the modpack's next release has it, unless the player has decided. Both paths are one file's.
+    bool switch_to(const std::string& target, const std::string& path) {
+        if (target == path || !is_as_the_modpack_had_it(path) ||
+            path_exists(files_.game_dir / target, Links::not_followed))
+            return false;
+        rely_on(path);
+        leaving_.insert(path);
+        change(target, FileChange::CopyOf{files_.game_dir / path});
+        add_target(target);
+        return true;
+    }
+
+    /// The player has a newer version than the modpack lists, which the author has switched on or off.
+    void switch_update_of(const Arrival& arrival) {
+        const std::string name = name_of(arrival.path);
+        const std::string update = notes_.successor_of(name, arrival.digests);
+        const bool is_off = arrival.path != name;
+        if (update.empty() || files_.records_.is_off_in_modpack(name) != !is_off ||
+            !files_.updates_modpack(update))
+            return;
+        const bool is_on = path_exists(files_.game_dir / update, Links::followed);
+        switch_to(is_off ? switched_off(update) : update, is_on ? update : switched_off(update));
     }
 
     /// Switched on or off: then its next release decides. Else the player has.

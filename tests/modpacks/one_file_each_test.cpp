@@ -150,6 +150,17 @@ TEST_P(OneFileEachTest, TheAuthorSwitchesWhatThePlayerHasLeftAsItWas) {
     take("a-3.jar");
     EXPECT_THAT(update_to({"a-4.jar.disabled"}), ElementsAre("a-4.jar.disabled"))
         << "the player's update was no wish to have it on";
+
+    update_to({"a-5.jar"});
+    take("a-6.jar");
+    EXPECT_THAT(update_to({"a-5.jar.disabled"}), ElementsAre("a-6.jar.disabled"));
+    EXPECT_THAT(update_to({"a-5.jar"}), ElementsAre("a-6.jar"));
+    fs::rename(dir / "mods/a-6.jar", dir / "mods/a-6.jar.disabled");
+    EXPECT_THAT(update_to({"a-5.jar"}), ElementsAre("a-6.jar.disabled"));
+
+    update_to({"a-7.jar.disabled", "a-8.jar"}); // the older one was only left there
+    take("a-9.jar");
+    EXPECT_THAT(update_to({"a-7.jar.disabled", "a-8.jar", "b-3.jar"}), ElementsAre("a-9.jar", "b-3.jar"));
 }
 
 TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {
@@ -163,6 +174,15 @@ TEST_P(OneFileEachTest, TwoVersionsInOnePackComeAsListed) {
     EXPECT_THAT(mods(), ElementsAre("a-4.jar", "b-2.jar")) << "the player's update holds";
     EXPECT_THAT(update_to({"a-5.jar", "a-6.jar", "b-2.jar"}), ElementsAre("a-5.jar", "a-6.jar", "b-2.jar"));
     EXPECT_THAT(update_to({"a-7.jar", "b-2.jar"}), ElementsAre("a-7.jar", "b-2.jar"));
+
+    // The player has updated both: his goes with the last of them.
+    for (const std::string first_to_go : {"a-8.jar", "a-9.jar"}) {
+        const std::string left = first_to_go == "a-8.jar" ? "a-9.jar" : "a-8.jar";
+        update_to({"a-8.jar", "a-9.jar", "b-2.jar"});
+        take("a-10.jar");
+        EXPECT_THAT(update_to({left, "b-2.jar"}), ElementsAre("a-10.jar", "b-2.jar"));
+        EXPECT_THAT(update_to({"b-2.jar"}), ElementsAre("b-2.jar"));
+    }
 }
 
 /// The launcher fetches a damaged mod again before the game starts.

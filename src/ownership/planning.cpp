@@ -161,15 +161,15 @@ private:
         enter(arrival);
         // What is switched off displaces nothing that runs.
         const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
-        if (!stays_off && arrival.path != path && by.kind == Kind::modpack &&
-            is_as_the_modpack_had_it(path) &&
-            !path_exists(files_.game_dir / arrival.path, Links::not_followed)) {
+        const std::string wanted = arrival.path == name ? name : switched_off(name);
+        if (!stays_off && wanted != path && by.kind == Kind::modpack && is_as_the_modpack_had_it(path) &&
+            !path_exists(files_.game_dir / wanted, Links::not_followed)) {
             rely_on(path);
             leaving_.insert(path);
-            change_.placed.emplace_back(files_.game_dir / arrival.path, arrival.digests);
-            change(arrival.path, FileChange::CopyOf{files_.game_dir / path});
-            tell(Fate::is_there, arrival.path);
-            add_target(arrival.path);
+            change_.placed.emplace_back(files_.game_dir / wanted, arrival.digests);
+            change(wanted, FileChange::CopyOf{files_.game_dir / path});
+            tell(Fate::is_there, wanted);
+            add_target(wanted);
         } else {
             tell(Fate::is_there, path);
             add_target(path);

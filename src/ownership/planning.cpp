@@ -169,9 +169,10 @@ private:
         enter(arrival);
         // What is switched off displaces nothing that runs.
         const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
-        if (!stays_off && by.kind == Kind::modpack && switch_to(arrival.path, path)) {
-            change_.placed.emplace_back(files_.game_dir / arrival.path, arrival.digests);
-            tell(Fate::is_there, arrival.path);
+        const std::string wanted = arrival.path == name ? name : switched_off(name);
+        if (!stays_off && by.kind == Kind::modpack && switch_to(wanted, path)) {
+            change_.placed.emplace_back(files_.game_dir / wanted, arrival.digests);
+            tell(Fate::is_there, wanted);
         } else {
             tell(Fate::is_there, path);
             add_target(path);

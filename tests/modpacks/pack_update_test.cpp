@@ -68,6 +68,19 @@ TEST_F(PackUpdateTest, AResourcePackIsKnownByItsAddressThoughModrinthTellsNothin
     EXPECT_EQ(for_profile("get_installed_mods_local").get<Array>()->front().text_at("title"), "paint-3");
 }
 
+TEST_F(PackUpdateTest, WhatTheAuthorHasSwitchedOffTwiceIsOff) {
+    const auto version = [&] { return mrpack({}, {{"overrides/mods/a.jar.disabled.disabled", "a"}}); };
+    install_mrpack(version());
+    for (const char* next : {"V2", "V3"}) {
+        publish_mrpack(next, version());
+        update();
+        EXPECT_EQ(files(), Names{"mods/a.jar.disabled"}) << next;
+    }
+    publish_mrpack("V4", mrpack({}));
+    update();
+    EXPECT_EQ(files(), Names());
+}
+
 TEST_F(PackUpdateTest, ReplacesWhatIsThePacksAndNothingElse) {
     install_mrpack(
         mrpack({listed("mods/same.jar", "same"), listed("mods/old.jar", "old"), listed("mods/a.jar", "a1")},

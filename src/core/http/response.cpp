@@ -117,9 +117,12 @@ std::optional<std::string> Response::header(std::string_view name) const {
 }
 
 std::optional<std::chrono::system_clock::time_point> Response::date() const {
+    using std::chrono::system_clock;
+    // The clock ends in the year 2262.
+    static const std::time_t latest = system_clock::to_time_t(system_clock::time_point::max());
     const std::time_t seconds = curl_getdate(header("Date").value_or("").c_str(), nullptr);
-    if (seconds < 0) return {};
-    return std::chrono::system_clock::from_time_t(seconds);
+    if (seconds < 0 || seconds > latest) return {};
+    return system_clock::from_time_t(seconds);
 }
 
 std::string Response::url() const { return transfer_->url(); }

@@ -303,6 +303,23 @@ TEST_F(WebTest, EndsWhenItsCallerGivesUpOrTheTimeIsOver) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
+TEST_F(WebTest, TellsTheServicesTimeUnlessThatIsAbsurd) {
+    using std::chrono::system_clock;
+    const std::pair<const char*, std::optional<std::time_t>> cases[] = {
+        {"Sun, 27 Dec 2026 17:00:00 GMT", 1798390800},
+        {"Thu, 01 Jan 1970 00:00:00 GMT", 0},
+        {"Fri, 31 Dec 9999 23:59:59 GMT", {}},
+        {"Mon, 01 Jan 1900 00:00:00 GMT", {}},
+        {"yesterday", {}},
+    };
+    for (const auto& [date, seconds] : cases) {
+        internet.answer("api.example.net", "/", PretendedAnswer{.headers = {{"Date", date}}});
+        EXPECT_EQ(get("https://api.example.net/").date(),
+                  seconds ? std::optional(system_clock::from_time_t(*seconds)) : std::nullopt)
+            << date;
+    }
+}
+
 TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
     internet.answer("a.example.net", "/", PretendedAnswer{.body = "done", .cut_off_after = 1});
     const auto is_open = [&](const std::string& method) {

@@ -126,6 +126,9 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         const std::string told(text, wrapper->read_output(text, sizeof text));
         const std::vector<std::string_view> pids = split_white_space(told);
         ASSERT_EQ(pids.size(), 2u) << told;
+        // Until then it is a copy of the shell and called like that.
+        EXPECT_TRUE(eventually(
+            [&] { return read_file_if_present("/proc/" + std::string(pids[1]) + "/comm") == "sleep\n"; }));
         const auto runs = [](std::string_view pid) {
             const std::string file = "/proc/" + std::string(pid) + "/stat";
             const std::string status = read_file_if_present(file).value_or(") Z ");

@@ -90,7 +90,8 @@ void Launcher::begin() {
     for (const std::filesystem::path& folder : base_.journals.unfinished_folders()) {
         // Whoever takes the turn finishes what was begun there. A world may be half replaced.
         base_.tasks.start([this, folder](std::stop_token stop) {
-            const OneAtATime::Turn turn = rooms_->profiles.store.take_turns({folder}, stop);
+            const OneAtATime::Turn turn =
+                rooms_->profiles.store.take_turns({folder}, stop, Profiles::MissingFolder::accepted);
         });
     }
     rooms_->sharing.drafts.remove_unfinished();

@@ -45,6 +45,7 @@ Placed Receiver::place(const Offer& offer, std::stop_token stop, const Check& ch
         throw Error("Ungültiger Dateiname: " + entry.filename);
     if (check) check(content.game_dir);
     try {
+        if (was_there) profiles_.ensure_played_folder_is_there(profiles_.find_profile(id));
         std::optional<FolderInMaking> fetched;
         ownership::Arrival arrival{wanted_by(offer), {}};
         if (is_there_already(arrival, stop)) {

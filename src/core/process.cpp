@@ -452,7 +452,7 @@ WrappedProgram::WrappedProgram(const Process& wrapper, std::string_view name) {
     };
     for (const std::string& pid : programs) hold(pid, programs_);
     for (const std::string& pid : wrappers) {
-        if (!programs.contains(pid)) hold(pid, wrappers_);
+        if (!programs.contains(pid)) hold(pid, pid == first ? outermost_ : inner_);
     }
 }
 
@@ -469,13 +469,14 @@ void WrappedProgram::terminate() const { signal_all(programs_, SIGTERM); }
 
 void WrappedProgram::kill() const {
     signal_all(programs_, SIGKILL);
-    signal_all(wrappers_, SIGKILL);
+    signal_all(outermost_, SIGKILL);
+    signal_all(inner_, SIGKILL);
 }
 
 bool WrappedProgram::wait(std::stop_token stop, std::optional<std::chrono::milliseconds> limit) const {
     using std::chrono::steady_clock;
     const steady_clock::time_point start = steady_clock::now();
-    for (const std::vector<Descriptor>* processes : {&programs_, &wrappers_}) {
+    for (const std::vector<Descriptor>* processes : {&programs_, &outermost_}) {
         for (const Descriptor& process : *processes) {
             const auto passed = std::chrono::floor<std::chrono::milliseconds>(steady_clock::now() - start);
             if (!wait_readable(process.number(), stop, limit ? std::optional(*limit - passed) : std::nullopt))

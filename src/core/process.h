@@ -99,13 +99,14 @@ public:
     void terminate() const;
     /// Ends it and its wrappers (SIGKILL).
     void kill() const;
-    /// Until all have ended. False when the time was over first; throws Stopped.
+    /// Until it and `wrapper` have ended. (A sandbox's own process may stay for a browser that was opened in
+    /// there.) False when the time was over first; throws Stopped.
     bool wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {}) const;
 
 private:
     // Held by handles: whoever ends first may take away what the others were found by, and a signal reaches
     // no stranger that has got a number since.
-    std::vector<Descriptor> programs_, wrappers_;
+    std::vector<Descriptor> programs_, outermost_, inner_;
 };
 
 /// What a short program prints on its output, and how it ended; the output stops at `limit` bytes.

@@ -90,9 +90,7 @@ void LaunchPreparation::verify(const Account& account, std::stop_token stop) {
 std::shared_ptr<void> LaunchPreparation::begin_launch(const LaunchWish& wish, std::stop_token stop) {
     if (!wish.profile_id) return nullptr; // the launch fails by that further down
     std::shared_ptr<void> starting = running_.begin_profile_launch(*wish.profile_id);
-    const Profile profile = wished_profile(wish);
-    profiles_.ensure_played_folder_is_there(profile);
-    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(profile);
+    const std::filesystem::path game_dir = profiles_.resolve_profile_game_dir(wished_profile(wish));
     // What is brought up to date for this game is what the hook after the last one may still be saving.
     hooks_.wait_for_post_exit_hook(game_dir, stop);
     const OneAtATime::Turn turn = profiles_.take_turns({game_dir}, stop);

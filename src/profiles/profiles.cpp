@@ -208,7 +208,7 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         };
         refuse_when_playing();
         if (!load_profile_store().find(id)) throw not_found(id);
-        work.emplace(take_turn(id, stop));
+        work.emplace(take_turn(id, stop, MissingFolder::accepted));
         no_copies.emplace(keep_from_copying(work->game_dir, stop));
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
@@ -355,10 +355,10 @@ Profiles::Found Profiles::find_profile_with_game_dir(const std::string& id) {
 
 // Turns -----------------------------------------------------------------------------------------------------
 
-Profiles::AtWork Profiles::take_turn(const std::string& id, std::stop_token stop) {
+Profiles::AtWork Profiles::take_turn(const std::string& id, std::stop_token stop, MissingFolder missing) {
     for (;;) {
         const std::filesystem::path game_dir = resolve_profile_game_dir(find_profile(id));
-        OneAtATime::Turn turn = take_turns({game_dir}, stop);
+        OneAtATime::Turn turn = take_turns({game_dir}, stop, missing);
         Profile profile = find_profile(id);
         // Else it was given another directory while we waited.
         if (resolve_profile_game_dir(profile) == game_dir)
@@ -379,7 +379,9 @@ Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_t
         OneAtATime::Turn turn = copies_.share(turn_of(game_dir), stop);
         Found found = find_profile_with_game_dir(id);
         // Else it was given another directory while we waited.
-        if (found.game_dir == game_dir) return {std::move(found.profile), game_dir, std::move(turn)};
+        if (found.game_dir != game_dir) continue;
+        ensure_played_folder_is_there(found.profile);
+        return {std::move(found.profile), game_dir, std::move(turn)};
     }
 }
 
@@ -393,9 +395,15 @@ Profiles::keep_from_copying_if_nobody_does(const std::vector<std::filesystem::pa
 }
 
 OneAtATime::Turn Profiles::take_turns(const std::vector<std::filesystem::path>& game_dirs,
-                                      std::stop_token stop) {
+                                      std::stop_token stop, MissingFolder missing) {
     OneAtATime::Turn turn = turns_.wait_for_all(turns_of(game_dirs), stop);
     for (const std::filesystem::path& game_dir : game_dirs) {
+        if (missing == MissingFolder::refused && !path_exists(game_dir, Links::followed)) {
+            for (const Profile& profile : load_profile_store().profiles) {
+                if (is_same_folder(resolve_profile_game_dir(profile), game_dir))
+                    ensure_played_folder_is_there(profile);
+            }
+        }
         const StoreLock lock(game_dir); // the player may be switching a file on or off
         journals_.finish_in(game_dir);
     }

@@ -50,14 +50,19 @@ public:
         std::filesystem::path game_dir;
         OneAtATime::Turn turn;
     };
+    /// A folder of its own that a profile was played in, and that isn't there: its disk isn't mounted. A new
+    /// one in that place would hide what lies on the disk, and be hidden by it later.
+    enum class MissingFolder { refused, accepted };
     /// Throws "Profil nicht gefunden", also when it was deleted meanwhile.
-    [[nodiscard]] AtWork take_turn(const std::string& id, std::stop_token stop);
+    [[nodiscard]] AtWork take_turn(const std::string& id, std::stop_token stop,
+                                   MissingFolder missing = MissingFolder::refused);
     /// The same for work that a game must not meet: refuses as RunningGames::ensure_not_playing does. A
     /// launch that comes later waits for the turn.
     [[nodiscard]] AtWork take_turn_between_games(const std::string& id, std::stop_token stop);
     /// The turns of several directories, all at once.
     [[nodiscard]] OneAtATime::Turn take_turns(const std::vector<std::filesystem::path>& game_dirs,
-                                              std::stop_token stop);
+                                              std::stop_token stop,
+                                              MissingFolder missing = MissingFolder::refused);
 
     /// For copying files out of a profile or into it: as long as this is held they aren't deleted, so that no
     /// copy of what was left of them passes for whole, and none is left alone. Waits only for whoever holds
@@ -77,8 +82,7 @@ public:
         return resolve_profile_game_dir(profile.id, profile.gameDir);
     }
 
-    /// Throws when the profile was played in a folder of its own that is missing: its disk isn't mounted. A
-    /// new folder in that place would hide what lies on the disk, and be hidden by it later.
+    /// Throws when it is a MissingFolder. Whoever takes a turn or copies has asked.
     void ensure_played_folder_is_there(const Profile& profile) const;
     /// Makes the profile's game directory where there is none. An error names it.
     std::filesystem::path make_game_dir(const Profile& profile) const;

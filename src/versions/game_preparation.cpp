@@ -80,7 +80,6 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     };
     const std::string version_id = installed_version_id(profile);
     const std::filesystem::path shared = settings_.resolve_game_dir();
-    profiles_.ensure_played_folder_is_there(profile);
     create_folders(shared);
     const std::filesystem::path game_dir = profiles_.make_game_dir(profile);
     ProgressInTurn progress(tell);

@@ -691,4 +691,46 @@ TEST_F(PackApplyTest, AFreeDirectoryIsPreviewedAppliedAndUndone) {
     EXPECT_EQ(to_directory({{"directory", anna_dir.string() + "/."}}), "Zielprofil zuerst beenden");
 }
 
+// A folder of his own, which lies on a disk that isn't there.
+TEST_F(PackApplyTest, NobodyMakesAPlayedFolderAnewWhereItsDiskIsMissing) {
+    const fs::path disk = folder / "disk", dir = disk / "games/Anna", world = folder / "world.zip";
+    const auto change_anna = [&](const std::string& key, const std::string& value) {
+        const Value store = run("get_profiles");
+        for (Value profile : *store.get<Array>()->front().get<Array>()) {
+            if (profile.text_at("id") != anna) continue;
+            profile[key] = value;
+            run("update_profile", {{"profile", profile}});
+        }
+    };
+    change_anna("gameDir", dir);
+    fs::remove_all(disk);
+    add_mod("alpha");
+    apply();
+    EXPECT_EQ(files_below(dir / "mods"), Names{"alpha.jar"}) << "nothing of hers can be missing yet";
+
+    change_anna("lastPlayed", "1700000000");
+    put_file(ben_dir / "saves/Insel/level.dat");
+    run("export_world", {{"profileId", ben}, {"worldName", "Insel"}, {"outputPath", world.string()}});
+    fs::rename(disk, folder / "elsewhere");
+    const Object at_anna{{"profileId", anna}};
+    const auto with = [](Object arguments, const Object& more) {
+        arguments.insert(more.begin(), more.end());
+        return arguments;
+    };
+    const std::pair<std::string, Object> ways_in[] = {
+        {"download_modrinth_mod", with(at_anna, {{"versionId", "alpha-1"}})},
+        {"inject_mandatory_mods", at_anna},
+        {"import_world", with(at_anna, {{"zipPath", world.string()}})},
+        {"copy_world_to_profile", {{"srcProfileId", ben}, {"worldName", "Insel"}, {"dstProfileId", anna}}},
+        {"apply_prepared_pack", {{"packId", pack}}},
+        {"export_profile_cmd", with(at_anna, {{"outputPath", (folder / "profile.zip").string()}})}};
+    for (const auto& [command, arguments] : ways_in) {
+        EXPECT_THAT(json::write_compact_json(call(command, arguments)),
+                    HasSubstr("Der Spielordner fehlt: " + dir.string()))
+            << command;
+        EXPECT_FALSE(fs::exists(disk)) << command;
+    }
+    run("delete_profile", {{"profileId", anna}, {"deleteFiles", true}});
+}
+
 } // namespace

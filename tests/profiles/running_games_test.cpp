@@ -126,6 +126,9 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         const std::string told(text, wrapper->read_output(text, sizeof text));
         const std::vector<std::string_view> pids = split_white_space(told);
         ASSERT_EQ(pids.size(), 2u) << told;
+        // Until then it is a copy of the shell and called like that.
+        EXPECT_TRUE(eventually(
+            [&] { return read_file_if_present("/proc/" + std::string(pids[1]) + "/comm") == "sleep\n"; }));
         const auto runs = [](std::string_view pid) {
             const std::string file = "/proc/" + std::string(pid) + "/stat";
             const std::string status = read_file_if_present(file).value_or(") Z ");
@@ -139,6 +142,26 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         EXPECT_TRUE(wrapper->wait({}, 0ms)) << script;
         kill(static_cast<int>(parse_number(pids[1]).value()), SIGKILL);
     }
+}
+
+// As a sandbox with a process list of its own does, where a browser was opened.
+TEST(RunningGames, AWrapperThatStaysForSomethingElseIsNeitherAwaitedNorEnded) {
+    const TemporaryFolder folder;
+    put_file(folder / "java",
+             "#!/bin/sh\ntrap 'touch \"$0-ended\"; exit' TERM\necho\nwhile :; do sleep 0.01; done\n");
+    std::filesystem::permissions(folder / "java", std::filesystem::perms(0755));
+    const std::string java = folder / "java";
+    RunningGames games(3s);
+    const std::shared_ptr<Process> wrapper = run_shell(
+        "(" + java + "; exec sleep 1000) & echo $!; while [ ! -e " + java + "-ended ]; do sleep 0.01; done");
+    std::string told;
+    for (char c; std::ranges::count(told, '\n') < 2 && wrapper->read_output(&c, 1) == 1;) told += c;
+    const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+    games.register_running_game(game_of("p", pid), wrapper);
+    EXPECT_TRUE(games.kill_game_process(pid, {}));
+    EXPECT_TRUE(wrapper->wait({}, 0ms));
+    const int inner = static_cast<int>(parse_number(trim(told)).value());
+    EXPECT_EQ(kill(inner, SIGKILL), 0) << "it was ended";
 }
 
 TEST(RunningGames, TheLastListThatIsToldIsTheNewest) {

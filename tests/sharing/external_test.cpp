@@ -190,6 +190,18 @@ TEST_F(ExternalTest, CopiesEachCategoryOnlyWhenItIsChosen) {
     }
 }
 
+TEST_F(ExternalTest, WhatOnlyThePlayerMayReadStaysSo) {
+    const fs::path game = make_instance("Alt");
+    const fs::perms only_his = fs::perms::owner_read | fs::perms::owner_write;
+    const char* const secrets[] = {"essential/microsoft_accounts.json", "sign-in.json"};
+    for (const char* secret : secrets) {
+        put_file(game / secret, "secret");
+        fs::permissions(game / secret, only_his);
+    }
+    const fs::path copy = game_dir(import(scan("multimc", root)).at(0).text_at("profileId"));
+    for (const char* secret : secrets) EXPECT_EQ(fs::status(copy / secret).permissions(), only_his) << secret;
+}
+
 TEST_F(ExternalTest, FollowsNoLinkOutOfAnInstance) {
     const fs::path outside = folder / "outside", game = make_instance("a");
     put_file(outside / "mods/private.jar");

@@ -229,6 +229,9 @@ std::uint64_t folder_size(const std::filesystem::path& folder, std::stop_token s
 
 void copy_content(const std::filesystem::path& source, int target, const std::stop_token& stop) {
     const Descriptor from = open_file(source, O_RDONLY);
+    // What only the user may read stays so: mods keep their sign-ins in the game directory.
+    if (struct stat status{}; fstat(from.number(), &status) == 0 && (status.st_mode & 0077) == 0)
+        fchmod(target, 0600);
     if (ioctl(target, FICLONE, from.number()) == 0) return;
     constexpr std::size_t piece = 64 << 20;
     for (;;) {

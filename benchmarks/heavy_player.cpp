@@ -17,7 +17,7 @@ void measure(const std::string& what, const std::function<void()>& work) {
     std::printf("%s: %.0f ms, %zu flushes\n", what.c_str(), time, std::size_t(flush_count - before));
 }
 
-/// A world of so many files that a pack has brought.
+/// A world of so many files that a pack takes over, and brings.
 void undo_a_pack(int files) {
     PretendedInternet internet;
     TestedLauncher launcher(internet);
@@ -31,9 +31,13 @@ void undo_a_pack(int files) {
         put_file(launcher.folder / "source" / path, path);
         paths.push_back(path);
     }
-    launcher.run("add_pack_data", {{"packId", pack},
-                                   {"directory", (launcher.folder / "source").string()},
-                                   {"paths", std::move(paths)}});
+    const auto take = [&] {
+        launcher.run(
+            "add_pack_data",
+            {{"packId", pack}, {"directory", (launcher.folder / "source").string()}, {"paths", paths}});
+    };
+    take();
+    measure("taking a world of " + std::to_string(files) + " files into a pack again", take);
     launcher.run("apply_prepared_pack", {{"packId", pack}});
     const json::Value backups = launcher.run("list_prepared_backups", {{"packId", pack}});
     const std::string backup = *backups.get<json::Array>()->front().get<std::string>();

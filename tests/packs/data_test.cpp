@@ -71,6 +71,18 @@ TEST_F(PackDataTest, AnEditedResourcePackEntersAsAFile) {
     EXPECT_EQ(add(), (Names{"resourcepacks/look.zip", "resourcepacks/seven.zip"}));
 }
 
+TEST_F(PackDataTest, WhatIsTakenAgainStandsOnceAndLast) {
+    const auto take = [&](const Array& paths) {
+        for (const Value& path : paths) put_file(anna_dir / *path.get<std::string>());
+        return each(*prepare("add_pack_data", {{"profileId", anna}, {"paths", paths}}).find("entries"),
+                    "path");
+    };
+    EXPECT_EQ(take({"config/a.toml", "config/b.toml", "config/c.toml"}),
+              (Names{"config/a.toml", "config/b.toml", "config/c.toml"}));
+    EXPECT_EQ(take({"config/b.toml", "config/a.toml", "config/A.toml"}),
+              (Names{"config/c.toml", "config/b.toml", "config/A.toml"}));
+}
+
 TEST_F(PackDataTest, OneBadFileKeepsAllOut) {
     put_file(anna_dir / "a.txt");
     put_file(anna_dir / "config/torvane_core/preferences.json", R"({"token":1})");

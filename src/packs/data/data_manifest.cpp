@@ -3,14 +3,19 @@
 #include "core/text/text.h"
 #include "packs/data/data_paths.h"
 
+#include <algorithm>
+#include <iterator>
 #include <set>
 
 namespace packs {
 
-void DataManifest::add(DataEntry entry) {
-    std::erase_if(entries,
-                  [&](const DataEntry& old) { return equal_ignoring_ascii_case(old.path, entry.path); });
-    entries.push_back(std::move(entry));
+void DataManifest::add(std::vector<DataEntry> added) {
+    std::ranges::move(added, std::back_inserter(entries));
+    std::set<std::string> newer;
+    const auto rest = std::remove_if(entries.rbegin(), entries.rend(), [&](const DataEntry& entry) {
+        return !newer.insert(to_lower_ascii(entry.path)).second;
+    });
+    entries.erase(entries.begin(), rest.base());
 }
 
 void DataManifest::remove(std::string_view path) {

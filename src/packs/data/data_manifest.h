@@ -23,8 +23,9 @@ struct DataManifest {
     std::uint32_t schemaVersion = 1;
     std::vector<DataEntry> entries; // in the order in which they were added
 
-    /// At the end, in place of those whose path differs only in the letters' case.
-    void add(DataEntry entry);
+    /// At the end, in place of those whose path differs only in the letters' case. All at once, as a world
+    /// has thousands.
+    void add(std::vector<DataEntry> added);
     void remove(std::string_view path);
 };
 

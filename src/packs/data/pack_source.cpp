@@ -242,6 +242,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
     const std::string origin = source.game_version.empty()
                                    ? "Eigene Dateien"
                                    : "Minecraft " + source.game_version + " / " + source.loader;
+    std::vector<DataEntry> added;
     for (const std::string& path : paths) {
         if (stop.stop_requested()) throw Stopped();
         check_pack_data_path(path);
@@ -250,9 +251,10 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
             pack.add(project->second);
             manifest.remove(path);
         } else {
-            manifest.add(addition.take(source.game_dir / path, entry_from(source, path, origin)));
+            added.push_back(addition.take(source.game_dir / path, entry_from(source, path, origin)));
         }
     }
+    manifest.add(std::move(added));
     forget_earlier_worlds(manifest, source.game_dir, paths);
     addition.store(manifest, stop);
     const OpenPack open = context.store.open(pack_id, stop);
@@ -269,7 +271,7 @@ DataManifest add_pack_file(const Context& context, const std::string& pack_id, c
     const DataEntry entry =
         addition.take(file, entry_from({{}, game_version, loader}, target, "Eigene Datei"));
     DataManifest manifest = folder.load_data_manifest();
-    manifest.add(entry);
+    manifest.add({entry});
     addition.store(manifest, stop);
     context.store.open(pack_id, stop).folder.save_data_manifest(manifest);
     return manifest;

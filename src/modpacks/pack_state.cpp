@@ -55,9 +55,8 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
     if (before) {
         std::ranges::copy_if(before->mods, std::back_inserter(state.mods),
                              [&](const auto& mod) { return was_added(mod) && !is_listed(mod); });
-        // The next launch looks which of them the new version still needs.
-        if (state.mods.size() > listed.size() && before->packCatalogHash != state.packCatalogHash)
-            state.packCatalogHash.reset();
+        // The next launch looks which libraries the new version needs.
+        if (before->packCatalogHash != state.packCatalogHash) state.packCatalogHash.reset();
     }
     return json::write_pretty_json(state);
 }

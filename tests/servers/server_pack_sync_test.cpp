@@ -294,6 +294,14 @@ TEST_F(PackSyncTest, ALibraryThatTheLauncherHasAddedStaysAsLongAsItsModDoes) {
     const auto left = modpacks::load_torvane_pack_state(dir);
     EXPECT_EQ(left->mods.back().fileName, "library.jar");
     EXPECT_TRUE(modpacks::pack_has_changed(*left, pack)) << "the next launch takes it away";
+
+    pack.mods = {mod("map")};
+    state = modpacks::build_torvane_pack_state(pack); // without any library
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(state));
+    pack.mods.push_back(mod("chat"));
+    EXPECT_EQ(synchronise(sync_with({file("mods/map.jar", "map"), file("mods/chat.jar", "chat")})), "");
+    EXPECT_TRUE(modpacks::pack_has_changed(*modpacks::load_torvane_pack_state(dir), pack))
+        << "the next launch looks what the new mod needs";
 }
 
 TEST_F(PackSyncTest, AWorldsResourcePackComesBesideThePlayers) {
@@ -437,7 +445,9 @@ TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {
     for (const char* name : {"required.jar", "own.jar", "earlier.jar", "absent.jar"})
         pack.mods.push_back({name, "url", {}, name, {}, {}, pack.mods.empty()});
     before.mods = {pack.mods[2]};
-    put_file(dir / "torvane_pack.json", json::write_pretty_json(modpacks::build_torvane_pack_state(before)));
+    modpacks::TorvanePackState known = modpacks::build_torvane_pack_state(before);
+    known.packCatalogHash = modpacks::compute_pack_catalog_hash(pack);
+    put_file(dir / "torvane_pack.json", json::write_pretty_json(known));
     for (const char* name : {"own.jar", "earlier.jar"}) put_file(dir / "mods" / name);
     sync.launch_mods = bridge::read_mod_digests(bridge::list_profile_mods(dir), digests, {});
     sync.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);

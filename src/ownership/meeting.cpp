@@ -116,8 +116,10 @@ std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
 
 bool GameFiles::is_owed(const Wanted& file) const {
     const std::string name = name_of(file.path);
+    // What the player has updated himself is no longer to come back.
     const auto is_it = [&](const Replacement& replaced) {
-        return replaced.path == name && are_equal(replaced.digests(), file.digests) == true;
+        return replaced.path == name && !replaced.isPlayers &&
+               are_equal(replaced.digests(), file.digests) == true;
     };
     std::set<std::string> successors;
     {

@@ -49,6 +49,18 @@ protected:
         });
     }
 
+    /// As others than a server do. What the player installs, a platform knows.
+    void bring(ownership::Bringer::Kind kind, const std::string& target, const std::string& bytes) {
+        Rooms& rooms = launcher().rooms();
+        const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
+        ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir), turn);
+        ownership::Wanted wanted{target, {.sha256 = sha256_hex(bytes)}};
+        if (kind == ownership::Bringer::Kind::player)
+            wanted.origin = {fs::path(target).filename(), "mods", "modrinth", "map", "Map", {}, {}, "mod"};
+        put_file(folder / "fetched", bytes);
+        files.bring({kind}, {wanted, FileChange::MoveOf{folder / "fetched"}}, {});
+    }
+
     /// A profile that an earlier pack has filled, and the pack that comes next.
     PackSync second_pack() {
         fs::remove_all(dir);
@@ -236,23 +248,25 @@ TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
                      json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
         }
         visit({file("mods/map-2.jar", map("2"))});
-        {
-            Rooms& rooms = launcher().rooms();
-            const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
-            ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir),
-                                       turn);
-            put_file(folder / "fetched", map("3"));
-            files.bring({ownership::Bringer::Kind::modpack},
-                        {{"mods/map-3.jar", {.sha256 = sha256_hex(map("3"))}, {}},
-                         FileChange::MoveOf{folder / "fetched"}},
-                        {});
-        }
+        bring(ownership::Bringer::Kind::modpack, "mods/map-3.jar", map("3"));
         put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-3.jar"]})");
         visit({file("mods/map-4.jar", map("4"))});
         Names expected{"chat.jar", "map-3.jar"};
         if (is_own_build) expected.insert(expected.begin() + 1, "map-1.jar.disabled");
         EXPECT_EQ(visit({}), expected);
     }
+}
+
+TEST_F(PackSyncTest, AWorldWithTheVersionThatThePlayerHasUpdatedTakesNoUpdateAway) {
+    create_profile("Insel", {{"gameDir", dir.string()}});
+    const std::string ids = R"({"id":"map"})";
+    const std::string old_map = zip_of({{"fabric.mod.json", ids}}),
+                      new_map = zip_of({{"fabric.mod.json", ids}, {"version", "2"}});
+    bring(ownership::Bringer::Kind::player, "mods/map-1.jar", old_map);
+    bring(ownership::Bringer::Kind::player, "mods/map-2.jar", new_map);
+    EXPECT_EQ(synchronise(sync_of({file("mods/map-1.jar", old_map)})), "");
+    EXPECT_EQ(synchronise(sync_of({file("mods/chat.jar", "chat")})), "");
+    EXPECT_EQ(contents_of(dir / "mods"), (Contents{{"chat.jar", "chat"}, {"map-2.jar", new_map}}));
 }
 
 TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {

@@ -78,6 +78,7 @@ void measure_packs() {
     const FileServer server(folder);
     PretendedInternet internet;
     PretendedModrinth modrinth(internet);
+    modrinth.limit_requests(10'000, 10'000); // each round is another player's
     std::string list;
     for (int number = 0; number < mod_count; ++number) {
         const std::string project = project_of(number), name = project + ".jar", bytes = make_mod(project);

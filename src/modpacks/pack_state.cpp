@@ -48,13 +48,12 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
         return path && path_exists(game_dir / *path, Links::not_followed) &&
                (!before || std::ranges::none_of(before->files, is_it));
     });
-    const std::vector<content::TorvaneModpackMod> listed = state.mods;
-    const auto is_listed = [&](const content::TorvaneModpackMod& mod) {
-        return std::ranges::count(listed, mod.fileName, &content::TorvaneModpackMod::fileName) > 0;
-    };
     if (before) {
-        std::ranges::copy_if(before->mods, std::back_inserter(state.mods),
-                             [&](const auto& mod) { return was_added(mod) && !is_listed(mod); });
+        std::set<std::string> names;
+        for (const content::TorvaneModpackMod& mod : state.mods) names.insert(mod.fileName);
+        std::ranges::copy_if(before->mods, std::back_inserter(state.mods), [&](const auto& mod) {
+            return was_added(mod) && !names.contains(mod.fileName);
+        });
         // The next launch looks which libraries the new version needs.
         if (before->packCatalogHash != state.packCatalogHash) state.packCatalogHash.reset();
     }

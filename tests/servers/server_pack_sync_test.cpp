@@ -318,6 +318,23 @@ TEST_F(PackSyncTest, ALibraryThatTheLauncherHasAddedStaysAsLongAsItsModDoes) {
         << "the next launch looks what the new mod needs";
 }
 
+/// The record may have come with a stranger's profile.
+TEST_F(PackSyncTest, AnEndlessListOfAddedLibrariesHoldsNobodyUp) {
+    const auto mods = [](const std::string& id, std::size_t count) {
+        std::vector<content::TorvaneModpackMod> all(count, {id, "url", {}, "", {}, {}, true});
+        for (std::size_t number = 0; number < count; ++number)
+            all[number].fileName = id + std::to_string(100'000 + number) + ".jar";
+        return all;
+    };
+    content::TorvaneModpackDetail pack;
+    pack.mods = mods("modrinth-dependency-A", 100'000);
+    put_file(dir / "torvane_pack.json", json::write_compact_json(modpacks::build_torvane_pack_state(pack)));
+    pack.mods = mods("modrinth-dependency-B", 16'000);
+    const auto start = std::chrono::steady_clock::now();
+    modpacks::build_torvane_pack_state_json(pack, dir);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 TEST_F(PackSyncTest, AWorldsResourcePackComesBesideThePlayers) {
     const ownership::ContentIndexEntry known{
         "paint-1.zip", "resourcepacks", "modrinth", "paint", "Paint", {}, {}, "resourcepack"};

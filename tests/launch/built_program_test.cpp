@@ -128,7 +128,7 @@ TEST_F(BuiltLauncher, EndsTheGameAloneBehindAnyWrapper) {
     const std::filesystem::path game_dir = launcher.create_profile("Insel", minecraft.version);
     json::Value settings = launcher.run("get_settings");
     settings["gameEnvironmentVariables"] = "GAME_OPENS=browser";
-    for (const std::string& wrapper : {"", "setpriv --pdeathsig KILL", "setsid -w", takes_it_along.c_str()}) {
+    for (const std::string wrapper : {"", "setpriv --pdeathsig KILL", "setsid -w", takes_it_along.c_str()}) {
         settings["gameWrapperHook"] = wrapper;
         launcher.run("save_settings", {{"settings", settings}});
         launcher.run("launch_game", player);

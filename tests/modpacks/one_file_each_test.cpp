@@ -136,8 +136,10 @@ TEST_P(OneFileEachTest, WhatThePlayerHasUpdatedGoesWithThePacksMod) {
     EXPECT_THAT(update_to({"b-1.jar"}), ElementsAre("b-1.jar", "c-3.jar", "d-2.jar"));
 }
 
-TEST_P(OneFileEachTest, TheAuthorSwitchesWhatThePlayerHasLeftAsItWas) {
-    if (is_from("torvane")) GTEST_SKIP() << "there an author switches nothing off";
+/// In the maker's packs an author switches nothing off.
+class PlatformPackTest : public OneFileEachTest {};
+
+TEST_P(PlatformPackTest, TheAuthorSwitchesWhatThePlayerHasLeftAsItWas) {
     install({"a-1.jar", "b-1.jar", "c-1.jar.disabled", "d-1.jar.disabled"});
     fs::rename(dir / "mods/b-1.jar", dir / "mods/b-1.jar.disabled");
     fs::rename(dir / "mods/c-1.jar.disabled", dir / "mods/c-1.jar");
@@ -220,7 +222,10 @@ TEST_F(ModpackTest, ALibraryThatThePackHostsIsNotFetchedOnceMoreForWhatNeedsIt) 
     }
 }
 
+const auto name_of_kind = [](const auto& kind) { return std::string(kind.param); };
 INSTANTIATE_TEST_SUITE_P(EachKind, OneFileEachTest, testing::Values("torvane", "modrinth", "curseforge"),
-                         [](const auto& kind) { return std::string(kind.param); });
+                         name_of_kind);
+INSTANTIATE_TEST_SUITE_P(EachPlatform, PlatformPackTest, testing::Values("modrinth", "curseforge"),
+                         name_of_kind);
 
 } // namespace

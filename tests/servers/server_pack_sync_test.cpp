@@ -327,12 +327,16 @@ TEST_F(PackSyncTest, AnEndlessListOfAddedLibrariesHoldsNobodyUp) {
         return all;
     };
     content::TorvaneModpackDetail pack;
-    pack.mods = mods("modrinth-dependency-A", 100'000);
+    pack.mods = mods("modrinth-dependency-A", 50'000);
     put_file(dir / "torvane_pack.json", json::write_compact_json(modpacks::build_torvane_pack_state(pack)));
-    pack.mods = mods("modrinth-dependency-B", 16'000);
-    const auto start = std::chrono::steady_clock::now();
-    modpacks::build_torvane_pack_state_json(pack, dir);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    const auto time_with = [&](std::size_t count) {
+        pack.mods = mods("modrinth-dependency-B", count);
+        const auto start = std::chrono::steady_clock::now();
+        modpacks::build_torvane_pack_state_json(pack, dir);
+        return std::chrono::steady_clock::now() - start;
+    };
+    const auto with_one = time_with(1);
+    EXPECT_LT(time_with(8'000), 5 * with_one);
 }
 
 TEST_F(PackSyncTest, AWorldsResourcePackComesBesideThePlayers) {

@@ -247,6 +247,21 @@ TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesN
     EXPECT_EQ(read_file(dir / "shaderpacks/taken.zip"), "mine");
 }
 
+TEST_F(InstalledContentTest, AResourcePackThatModrinthCallsAShaderStaysWhereTheGameLoadsIt) {
+    modrinth.add_project("core", "Core", "shader", {{"loaders", Array{"vanilla"}}});
+    modrinth.add_project("both", "Both", "shader", {{"loaders", Array{"iris", "vanilla"}}});
+    for (const std::string name : {"core", "both"}) {
+        modrinth.add_version({.id = name, .project = name, .filename = name + ".zip"});
+        put_file(dir / "resourcepacks" / (name + ".zip"), jar_of(name));
+    }
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"folder", "filename", "contentType", "projectId"}),
+              (Names{"shaderpacks both.zip shader both", "resourcepacks core.zip resourcepack core"}));
+
+    modrinth.add_version({.id = "core-2", .project = "core", .filename = "core-2.zip"});
+    EXPECT_EQ(update("core.zip", "core-2"), "core-2.zip");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-2.zip"});
+}
+
 TEST_F(InstalledContentTest, ADamagedIndexIsSetAsideBeforeAnotherIsWritten) {
     place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
     put_file(dir / ".torvane/content-index.json", "[{damaged");

@@ -199,7 +199,7 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
         items, [&](const ProfileContentItem& item) { return item.enabled && item.filename == filename; });
     if (old == items.end()) throw Error(not_found);
     if (old->required) throw Error("Pflicht-Mods werden vom Pack aktualisiert, nicht einzeln.");
-    if (old->source != "modrinth" && (old->source != "curseforge" || old->contentType != "mod"))
+    if (old->source != "modrinth" && old->source != "curseforge")
         throw Error("Fuer diese Quelle ist kein automatisches Update moeglich.");
 
     const Offer offer = old->source == "modrinth" ? modrinth_update(*old, version_id, stop)
@@ -236,6 +236,7 @@ Offer ContentInstallation::curseforge_update(const ProfileContentItem& old, cons
     refuse_other_project(old, entry.projectId);
     if (entry.projectId.empty()) entry.projectId = old.projectId.value_or("");
     if (!old.title.value_or("").empty()) entry.title = *old.title;
+    entry.contentType = old.contentType;
     entry.summary = old.summary;
     entry.iconUrl = old.iconUrl;
     return offer;

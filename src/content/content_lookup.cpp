@@ -96,6 +96,36 @@ ProfileContentItem item_at(const fs::path& path) {
     return item;
 }
 
+/// Authors publish one file as several versions.
+bool has_main_file(const VersionOfFile& version, const std::string& sha512) {
+    bool is_it = false;
+    pass_over_errors([&] {
+        const auto record = json::read_record_value<ModrinthVersion>(version.record);
+        is_it = record.main_file() != nullptr && record.main_file()->hashes.sha512 == sha512;
+    });
+    return is_it;
+}
+
+/// By its labels for other versions of the game or other loaders. Where it has none of a kind, its author may
+/// have forgotten them.
+bool is_made_for_another(const CurseForgeFile& file, const GameFilter& game) {
+    const auto names_only_others = [&](const std::string& wanted, auto is_of_the_kind) {
+        const auto suits = [&](const std::string& label) {
+            return equal_ignoring_ascii_case(label, wanted) || (wanted == "quilt" && label == "Fabric");
+        };
+        return !wanted.empty() && std::ranges::any_of(file.gameVersions, is_of_the_kind) &&
+               std::ranges::none_of(file.gameVersions, suits);
+    };
+    const auto is_version = [](const std::string& label) { return label.find_first_of("0123456789") == 0; };
+    const auto is_loader = [](const std::string& label) { return curseforge_mod_loader_type(label) != 0; };
+    return names_only_others(game.game_version, is_version) || names_only_others(game.loader, is_loader);
+}
+
+bool is_update(const CurseForgeFile& offered, const CurseForgeFile& own, const GameFilter& game) {
+    return offered.id != own.id && offered.fileFingerprint != own.fileFingerprint &&
+           (offered.fileDate >= own.fileDate || is_made_for_another(own, game));
+}
+
 ModUpdateInfo without_update(const ProfileContentItem& item) {
     return {item.filename, false, {}, {}, {}, {}};
 }
@@ -396,7 +426,7 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
         ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
         update.currentHash = sha512;
         update.projectId = offered.project_id;
-        update.hasUpdate = own.id && offered.id && own.id != offered.id;
+        update.hasUpdate = own.id && offered.id && own.id != offered.id && !has_main_file(offered, sha512);
         if (!update.hasUpdate) continue;
         update.updateVersionId = offered.id;
         update.updateVersionName = offered.name;
@@ -412,10 +442,10 @@ void ContentLookup::check_on_curseforge(const Candidates& candidates, const Game
     for_each_parallel(matches, lookups_at_once, stop, [&](const auto& match, std::stop_token inner) {
         const CurseForgeFile& own = match.first;
         const Candidates& equal = match.second;
+        const GameFilter filter = filter_for(equal.front()->item, game);
         std::vector<CurseForgeFile> offered;
         try {
-            offered = curseforge_.fetch_curseforge_mod_files(own.modId, filter_for(equal.front()->item, game),
-                                                             inner);
+            offered = curseforge_.fetch_curseforge_mod_files(own.modId, filter, inner);
         } catch (const http::Refused&) {
             throw;
         } catch (const http::ErrorStatus& error) {
@@ -425,7 +455,7 @@ void ContentLookup::check_on_curseforge(const Candidates& candidates, const Game
         for (Candidate* candidate : equal) {
             ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
             update.projectId = std::to_string(own.modId);
-            update.hasUpdate = !offered.empty() && offered.front().id != own.id;
+            update.hasUpdate = !offered.empty() && is_update(offered.front(), own, filter);
             if (!update.hasUpdate) continue;
             update.updateVersionId = std::to_string(offered.front().id);
             update.updateVersionName = offered.front().displayName;

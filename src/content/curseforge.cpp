@@ -82,18 +82,22 @@ bool curseforge_file_fits(const CurseForgeFile& file, const GameFilter& filter) 
     if (!filter.game_version.empty() && std::ranges::count(file.gameVersions, filter.game_version) == 0)
         return false;
     if (filter.loader.empty()) return true;
-    const auto is_the_loader = [&](const std::string& label) {
-        return equal_ignoring_ascii_case(label, filter.loader);
+    const auto is_labelled = [&](std::string_view loader) {
+        return std::ranges::any_of(file.gameVersions, [&](const std::string& label) {
+            return equal_ignoring_ascii_case(label, loader);
+        });
     };
-    if (std::ranges::none_of(file.gameVersions, is_the_loader)) return false;
+    if (!is_labelled(filter.loader)) return false;
 
     std::string name = to_lower_ascii(file.fileName);
     std::ranges::replace_if(
         name, [](char c) { return (c < 'a' || c > 'z') && (c < '0' || c > '9'); }, ' ');
-    bool names_another = filter.loader == "forge" && name.find("neoforge") != name.npos;
+    bool names_another =
+        filter.loader == "forge" && is_labelled("neoforge") && name.find("neoforge") != name.npos;
     for (const std::string_view word : split(name, ' ')) {
-        if (!loader_types.contains(word)) continue;
-        if (word == filter.loader) return true;
+        // A name may also tell what a mod is about: "forgified-fabric-api" is for NeoForge.
+        if (!loader_types.contains(word) || !is_labelled(word)) continue;
+        if (word == filter.loader || (word == "fabric" && filter.loader == "quilt")) return true;
         names_another = true;
     }
     return !names_another;

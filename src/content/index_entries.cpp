@@ -10,7 +10,9 @@ using ownership::ContentIndexEntry;
 
 ContentIndexEntry index_entry_for(const std::string& filename, const ModrinthModDetail& project,
                                   const std::string& fallback_type) {
-    const std::string& type = project.project_type.empty() ? fallback_type : project.project_type;
+    std::string type = project.project_type.empty() ? fallback_type : project.project_type;
+    // Modrinth counts resource packs that change the game's own shaders among the shaders.
+    if (type == "shader" && project.loaders == std::vector<std::string>{"vanilla"}) type = "resourcepack";
     return {filename,      content_kind_folder(type), "modrinth",       project.id,
             project.title, project.description,       project.icon_url, type};
 }

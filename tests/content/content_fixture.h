@@ -18,7 +18,7 @@ protected:
     }
 
     void use_new_profile(Object changes = {}) {
-        changes["loader"] = "fabric";
+        changes.emplace("loader", "fabric");
         id = create_profile("Insel " + std::to_string(++profiles_made_), changes);
         dir = game_dir(id);
     }

@@ -138,6 +138,32 @@ TEST_F(ContentInstallationTest, AnUpdateLeavesOneFileHoweverItIsNamed) {
               (Names{"A.jar alpha alpha", "C.jar 7 Project 7"}));
 }
 
+TEST_F(ContentInstallationTest, AResourcePackAndAShaderOfCurseForgeAreUpdatedInTheirFolder) {
+    const struct {
+        std::uint64_t project, class_id;
+        std::string folder, type;
+    } cases[] = {{7, 12, "resourcepacks", "resourcepack"}, {8, 6552, "shaderpacks", "shader"}};
+    for (const auto& given : cases) {
+        const std::uint64_t old = given.project * 10, newer = old + 1;
+        curseforge.add_project(given.project, "Pack", given.class_id);
+        curseforge.add_file(
+            {.id = old, .project = given.project, .filename = "p-1.zip", .game_versions = {"1.20.4"}});
+        curseforge.add_file(
+            {.id = newer, .project = given.project, .filename = "p-2.zip", .game_versions = {"1.20.4"}});
+        put_file(dir / given.folder / "p-1.zip", jar_of(std::to_string(old)));
+        ask("get_installed_mods");
+        const std::string offered =
+            rows(ask("check_mod_updates", {{"filenames", Array{"p-1.zip"}}}), {"updateVersionId"}).at(0);
+        EXPECT_EQ(offered, std::to_string(newer));
+
+        EXPECT_EQ(update("p-1.zip", offered), "p-2.zip");
+        EXPECT_EQ(files_below(dir / given.folder), Names{"p-2.zip"});
+        EXPECT_THAT(indexed_in(dir, {"folder", "filename", "contentType", "title"}),
+                    testing::Contains(given.folder + " p-2.zip " + given.type + " Pack"));
+    }
+    EXPECT_FALSE(fs::exists(dir / "mods"));
+}
+
 TEST_F(ContentInstallationTest, RefusesUpdatesThatAreNone) {
     place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
     place_modrinth({.id = "R1", .project = "required", .filename = "r.jar"});
@@ -146,6 +172,8 @@ TEST_F(ContentInstallationTest, RefusesUpdatesThatAreNone) {
     put_file(dir / "mods/own.jar");
     put_file(dir / "mods/off.jar.disabled");
     put_file(required_list(), R"(["r.jar"])");
+    catalog.add_release("makers", "M1", "m.zip");
+    install_release("makers", "M1");
     ask("get_installed_mods");
     const Names before = mods();
 
@@ -155,6 +183,7 @@ TEST_F(ContentInstallationTest, RefusesUpdatesThatAreNone) {
         {"c.jar", "V1", "Ungueltige CurseForge-Datei-ID."},
         {"r.jar", "R1", "Pflicht-Mods werden vom Pack aktualisiert, nicht einzeln."},
         {"own.jar", "V1", "Fuer diese Quelle ist kein automatisches Update moeglich."},
+        {"m.zip", "M1", "Fuer diese Quelle ist kein automatisches Update moeglich."},
         {"off.jar.disabled", "V1", "Die Datei wurde nicht gefunden oder ist deaktiviert."},
         {"../mods/a.jar", "V1", "Die Datei wurde nicht gefunden oder ist deaktiviert."}};
     for (const auto& [filename, version, error] : cases)

@@ -247,6 +247,21 @@ TEST_F(InstalledContentTest, AMisfiledFileMovesOnlyToWhereItIsListedAndReplacesN
     EXPECT_EQ(read_file(dir / "shaderpacks/taken.zip"), "mine");
 }
 
+TEST_F(InstalledContentTest, AResourcePackThatModrinthCallsAShaderStaysWhereTheGameLoadsIt) {
+    modrinth.add_project("core", "Core", "shader", {{"loaders", Array{"vanilla"}}});
+    modrinth.add_project("both", "Both", "shader", {{"loaders", Array{"iris", "vanilla"}}});
+    for (const std::string name : {"core", "both"}) {
+        modrinth.add_version({.id = name, .project = name, .filename = name + ".zip"});
+        put_file(dir / "resourcepacks" / (name + ".zip"), jar_of(name));
+    }
+    EXPECT_EQ(rows(ask("get_installed_mods"), {"folder", "filename", "contentType", "projectId"}),
+              (Names{"shaderpacks both.zip shader both", "resourcepacks core.zip resourcepack core"}));
+
+    modrinth.add_version({.id = "core-2", .project = "core", .filename = "core-2.zip"});
+    EXPECT_EQ(update("core.zip", "core-2"), "core-2.zip");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-2.zip"});
+}
+
 TEST_F(InstalledContentTest, ADamagedIndexIsSetAsideBeforeAnotherIsWritten) {
     place_modrinth({.id = "V1", .project = "alpha", .filename = "a.jar"});
     put_file(dir / ".torvane/content-index.json", "[{damaged");
@@ -375,6 +390,52 @@ TEST_F(InstalledContentTest, OffersOnlyUpdatesThatFitTheProfile) {
     ASSERT_EQ(rows(ask("check_mod_updates", {{"filenames", Array{"n.jar"}}}), {"updateVersionId"}),
               Names{"N2"});
     EXPECT_EQ(update("n.jar", "N2"), "n-2.jar");
+}
+
+TEST_F(InstalledContentTest, TheSameFileInAnotherVersionIsNoUpdate) {
+    place_modrinth({.id = "A1", .project = "a", .filename = "a.jar"});
+    modrinth.add_version({.id = "A2", .project = "a", .filename = "a.jar", .bytes = jar_of("A1")});
+    place_curseforge({.id = 1, .project = 7, .filename = "c.jar"});
+    curseforge.add_file({.id = 2,
+                         .project = 7,
+                         .filename = "c.jar",
+                         .bytes = jar_of("1"),
+                         .game_versions = {"1.20.4", "Forge"}});
+    ask("get_installed_mods");
+    EXPECT_EQ(rows(ask("check_mod_updates"), {"filename", "hasUpdate", "updateVersionId", "projectId"}),
+              (Names{"a.jar false null a", "c.jar false null 7"}));
+
+    modrinth.add_version({.id = "A3", .project = "a", .filename = "a.jar"});
+    curseforge.add_file({.id = 3, .project = 7, .filename = "c.jar"});
+    EXPECT_EQ(rows(ask("check_mod_updates"), {"updateVersionId"}), (Names{"A3", "3"}));
+}
+
+TEST_F(InstalledContentTest, AnOlderFileIsAnUpdateOnlyForOneThatWasMadeForAnotherGame) {
+    const struct {
+        const char* loader;
+        Names labels; // of the installed file, which is the newest
+        bool is_offered_the_one_before;
+    } cases[] = {
+        {"fabric", {"1.20.4"}, false},          {"fabric", {"Client", "Java 17"}, false},
+        {"fabric", {"1.20.4", "Forge"}, true},  {"fabric", {"Fabric", "1.21"}, true},
+        {"quilt", {"1.20.4", "Fabric"}, false}, {"quilt", {"1.20.4", "Forge"}, true},
+    };
+    std::uint64_t project = 0;
+    for (const auto& given : cases) {
+        use_new_profile({{"loader", given.loader}});
+        const std::uint64_t before = 10 * ++project, newest = before + 1;
+        curseforge.add_file({.id = before,
+                             .project = project,
+                             .filename = "c-1.jar",
+                             .game_versions = {"1.20.4", "Fabric", "Quilt"},
+                             .changes = {{"fileDate", "2025-12-31T23:59:59.99Z"}}});
+        place_curseforge(
+            {.id = newest, .project = project, .filename = "c-2.jar", .game_versions = given.labels});
+        ask("get_installed_mods");
+        EXPECT_EQ(rows(ask("check_mod_updates"), {"hasUpdate"}),
+                  Names{given.is_offered_the_one_before ? "true" : "false"})
+            << given.loader << " " << text(json::to_json_value(given.labels));
+    }
 }
 
 } // namespace

@@ -1,5 +1,7 @@
 // Searches and listings of Modrinth, CurseForge and the maker's catalogue, and who gets to see the key.
 #include "content/content_fixture.h"
+#include "content/curseforge.h"
+#include "content/curseforge_records.h"
 
 namespace {
 
@@ -103,6 +105,31 @@ TEST_F(ContentPlatformsTest, CurseForgeIsSearchedAndItsFilesAreSiftedByTheirName
     EXPECT_EQ(files_for("fabric"), (Names{"a-fabric+forge.jar", "a-fabric.jar", "a.jar"}));
     EXPECT_EQ(files_for("forge"), (Names{"a-fabric+forge.jar", "a-Forge.jar", "a.jar"}));
     EXPECT_EQ(files_for(nullptr).size(), 5u);
+}
+
+TEST(CurseForgeFileFits, ANameDecidesOnlyBetweenLoadersThatTheLabelsName) {
+    const struct {
+        const char *name, *loader;
+        Names labels;
+        bool fits;
+    } cases[] = {
+        {"forgified-fabric-api-0.92.jar", "neoforge", {"NeoForge"}, true},
+        {"player-animation-lib-forge-2.jar", "neoforge", {"NeoForge"}, true},
+        {"player-animation-lib-forge-2.jar", "neoforge", {"Forge", "NeoForge"}, false},
+        {"a-neoforge.jar", "forge", {"Forge"}, true},
+        {"aneoforge.jar", "forge", {"Forge", "NeoForge"}, false},
+        {"a-fabric.jar", "quilt", {"Fabric", "Quilt"}, true},
+        {"a-quilt.jar", "fabric", {"Fabric", "Quilt"}, false},
+        {"a-forge.jar", "quilt", {"Forge", "Fabric", "Quilt"}, false},
+        {"a-quilt.jar", "quilt", {"Fabric"}, false},
+    };
+    for (const auto& given : cases) {
+        content::CurseForgeFile file;
+        file.fileName = given.name;
+        file.gameVersions = given.labels;
+        EXPECT_EQ(content::curseforge_file_fits(file, {"", given.loader}), given.fits)
+            << given.name << " " << given.loader;
+    }
 }
 
 TEST_F(ContentPlatformsTest, WithoutAKeyCurseForgeIsNotAsked) {

@@ -2,6 +2,7 @@
 #include "packs/data/data_manifest.h"
 #include "packs/data/data_paths.h"
 #include "packs/data/data_validation.h"
+#include "packs/data/merge.h"
 
 #include "core/files/files.h"
 #include "stand_ins/error_of.h"
@@ -117,6 +118,22 @@ TEST(DataValidation, StoresTheCleanFormOrRefuses) {
     EXPECT_TRUE(
         error_of([&] { validate_pack_data_file(tools, "a = "); }).starts_with("TOML parse error at line 1"));
     EXPECT_TRUE(error_of([&] { validate_pack_data_file(hud, "{"); }).starts_with("Ungültiges JSON: "));
+}
+
+TEST(MergedOptions, KeepKeysAndLanguageInTheFormThatTheProfilesGameReads) {
+    const std::string old_form = "fov:0.5\nkey_key.attack:-100\nkey_key.forward:17\nlang:de_DE\n",
+                      new_form = "fov:0.7\nkey_key.attack:key.mouse.left\nkey_key.forward:key.keyboard.w\n"
+                                 "lang:de_de\n",
+                      newer = "key_key.forward:key.keyboard.up\nlang:en_us\n",
+                      older = "key_key.attack:-99\nkey_key.forward:200\nlang:en_US\n";
+    const auto with = [](std::string text, std::string_view from, std::string_view to) {
+        return text.replace(text.find(from), from.size(), to);
+    };
+    EXPECT_EQ(merge_options(new_form, old_form, false), with(new_form, "0.7", "0.5"));
+    EXPECT_EQ(merge_options(old_form, new_form, false), with(old_form, "0.5", "0.7"));
+    EXPECT_EQ(merge_options(old_form, older, false), "fov:0.5\n" + older);
+    EXPECT_EQ(merge_options(new_form, newer, false), "fov:0.7\nkey_key.attack:key.mouse.left\n" + newer);
+    EXPECT_EQ(merge_options(new_form, old_form, true), old_form);
 }
 
 TEST(CappedFile, RefusesLinksPipesAndWhatIsTooLarge) {

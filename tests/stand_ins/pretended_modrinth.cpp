@@ -79,7 +79,8 @@ std::string PretendedModrinth::add_version(const Version& version) {
 
     const std::lock_guard lock(mutex_);
     if (!projects_.contains(version.project)) add_project(version.project, version.project);
-    version_by_sha512_[file.find("hashes")->text_at("sha512")] = versions_.size();
+    // Of several versions with one file it names the first.
+    version_by_sha512_.try_emplace(file.find("hashes")->text_at("sha512"), versions_.size());
     versions_.push_back(changed(Object{{"id", version.id},
                                        {"project_id", version.project},
                                        {"name", "Version " + version.id},

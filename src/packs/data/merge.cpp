@@ -24,6 +24,15 @@ std::map<std::string_view, std::string_view> options_in(std::string_view text) {
     return options;
 }
 
+/// Keys were numbers up to 1.12, and languages had capitals up to 1.10. What is in the other form makes the
+/// game reset more than this option.
+bool is_of_other_form(std::string_view key, std::string_view own, std::string_view incoming) {
+    const auto is_number = [](std::string_view text) { return text.find_first_of("-0123456789") == 0; };
+    const auto has_capitals = [](std::string_view text) { return to_lower_ascii(text) != text; };
+    if (key.starts_with("key_")) return is_number(own) != is_number(incoming);
+    return key == "lang" && has_capitals(own) != has_capitals(incoming);
+}
+
 const json::Array& list_in(const json::Value& document, std::string_view key, const char* when_none) {
     const json::Value* list = document.find(key);
     if (!list || !list->get<json::Array>()) throw Error(when_none);
@@ -70,7 +79,9 @@ std::string merge_options(std::string_view current, std::string_view incoming, b
     std::map<std::string_view, std::string_view> options = options_in(current);
     for_each_option(incoming, [&](std::string_view key, std::string_view value) {
         if (is_one_of(key, "version", "lastServer", "resourcePacks", "incompatibleResourcePacks")) return;
-        if (same_game_version || options.contains(key)) options[key] = value;
+        const auto own = options.find(key);
+        if (same_game_version || (own != options.end() && !is_of_other_form(key, own->second, value)))
+            options[key] = value;
     });
     std::string merged;
     for (const auto& [key, value] : options) merged.append(key).append(":").append(value).append("\n");

@@ -8,7 +8,7 @@
 namespace packs {
 
 /// Of options.txt, sorted by key. The profile keeps its version, its last server and its resource packs; from
-/// another version of the game it takes only the options that it knows.
+/// another version of the game it takes only the options that it knows and can read.
 std::string merge_options(std::string_view current, std::string_view incoming, bool same_game_version);
 
 /// Outfits and waypoints are merged as lists, by their names;

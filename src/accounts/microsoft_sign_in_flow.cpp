@@ -17,13 +17,15 @@ using namespace std::chrono_literals;
 
 const http::Client client = {.time_limit = 30s, .follows_redirects = false};
 
-std::string failed_step_text(std::string_view step, int status, const json::Value& answer) {
+std::string failed_step_text(std::string_view step, const http::Response& response,
+                             const json::Value& answer) {
+    const int status = response.status();
     if (status == 429) {
         return "Der Anmeldedienst begrenzt Anfragen (429). Die Wartezeit wird eingehalten; kein "
                "automatischer "
                "Versuch.";
     }
-    if (const std::optional<std::string> refusal = xbox_refusal(answer)) return *refusal;
+    if (const std::optional<std::string> refusal = xbox_refusal(response, answer)) return *refusal;
     if (step == "Profile" && status == 404) return no_minecraft_profile;
     auto text = [&](std::string_view key) {
         const json::Value* value = answer.find(key);
@@ -100,7 +102,7 @@ private:
 
     json::Value read(std::string_view step, http::Response response) {
         json::Value answer = read_sign_in_answer(response);
-        if (!response.ok()) throw Error(failed_step_text(step, response.status(), answer));
+        if (!response.ok()) throw Error(failed_step_text(step, response, answer));
         if (answer.is_null()) throw Error("Anmeldeschritt " + std::string(step) + ": ungültige Antwort.");
         session_id_ = response.header("X-SessionId").value_or("");
         if (!is_header_text(session_id_)) session_id_.clear();

@@ -35,23 +35,23 @@ void MinecraftIdentity::verify_minecraft_identity(const std::string& uuid, const
         try {
             answer.failure = ask(uuid, access_token, stop);
             answer.expiry = clock_.steady_now() + 60s;
-        } catch (const Error& error) {
-            answer.failure = error.what(); // for those alone who have waited with it
+        } catch (const Error&) {
+            answer.failure = std::current_exception(); // for those alone who have waited with it
         }
         check_generation(generation);
         latest_ = answer;
         ++finished_;
     }
-    if (!latest_->failure.empty()) throw Error(latest_->failure);
+    if (latest_->failure) std::rethrow_exception(latest_->failure);
 }
 
 void MinecraftIdentity::check_generation(std::uint64_t before) const {
     if (generation_.checks() != before) throw Error("Anmeldung wurde geändert. Bitte erneut versuchen.");
 }
 
-/// Gives what is wrong with the session; empty when it is good. Throws when the service hasn't told.
-std::string MinecraftIdentity::ask(const std::string& uuid, const std::string& access_token,
-                                   std::stop_token stop) {
+/// Gives what is wrong with the session; none when it is good. Throws when the service hasn't told.
+std::exception_ptr MinecraftIdentity::ask(const std::string& uuid, const std::string& access_token,
+                                          std::stop_token stop) {
     http::Request request;
     request.url = MicrosoftServices::get().minecraft + "/minecraft/profile";
     request.headers = {{"Authorization", "Bearer " + access_token}};
@@ -61,11 +61,13 @@ std::string MinecraftIdentity::ask(const std::string& uuid, const std::string& a
     http::Response response =
         with_prefix(not_checked, [&] { return web_.send_guarded_request(client, request, stop); });
     if (response.status() == 401 || response.status() == 403)
-        return "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.";
+        return std::make_exception_ptr(
+            SessionRefused("Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung."));
     if (response.status() == 404) throw Error(no_minecraft_profile);
     with_prefix(not_checked, [&] { response.fail_on_error_status(); });
     const McProfile profile = with_prefix("Microsoft-Sitzung konnte nicht gelesen werden: ",
                                           [&] { return response.json<McProfile>(json::Quotes::left_out); });
     if (is_same_uuid(uuid, profile.id)) return {};
-    return "Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden.";
+    return std::make_exception_ptr(
+        Error("Microsoft-Sitzung passt nicht zum gespeicherten Minecraft-Profil. Bitte erneut anmelden."));
 }

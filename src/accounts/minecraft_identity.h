@@ -9,9 +9,16 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <exception>
 #include <optional>
 #include <stop_token>
 #include <string>
+
+/// The service takes this access token no longer.
+class SessionRefused : public Error {
+public:
+    using Error::Error;
+};
 
 class MinecraftIdentity {
 public:
@@ -26,13 +33,13 @@ public:
 
 private:
     struct Answer {
-        std::string key; // whom it is about; names the token by its digest alone
-        std::string failure;
+        std::string key;            // whom it is about; names the token by its digest alone
+        std::exception_ptr failure; // none when the session is good
         std::chrono::steady_clock::time_point expiry;
         std::uint64_t generation = 0;
     };
 
-    std::string ask(const std::string& uuid, const std::string& access_token, std::stop_token stop);
+    std::exception_ptr ask(const std::string& uuid, const std::string& access_token, std::stop_token stop);
     void check_generation(std::uint64_t before) const;
 
     http::Web& web_;

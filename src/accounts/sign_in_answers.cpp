@@ -39,9 +39,11 @@ std::string required_json_string(const json::Value& answer, std::string_view key
     return text;
 }
 
-std::optional<std::string> xbox_refusal(const json::Value& answer) {
+std::optional<std::string> xbox_refusal(const http::Response& response, const json::Value& answer) {
     const json::Value* reason = answer.find("XErr");
-    const std::uint64_t* number = reason ? reason->get<std::uint64_t>() : nullptr;
+    const std::uint64_t* in_body = reason ? reason->get<std::uint64_t>() : nullptr;
+    const std::optional<std::uint64_t> number =
+        in_body ? *in_body : parse_number(response.header("X-Err").value_or(""));
     if (!number) return std::nullopt;
     return "Xbox-Anmeldung abgelehnt (XErr " + std::to_string(*number) +
            "). Bitte Xbox-Profil und Kontoeinstellungen prüfen.";

@@ -15,8 +15,9 @@ std::string required_json_string(const json::Value& answer, std::string_view key
 inline constexpr const char* no_minecraft_profile =
     "Für dieses Konto wurde kein Minecraft-Java-Profil gefunden.";
 
-/// Why Xbox Live takes nobody with this account, as a text for the user; none when the answer has no reason.
-std::optional<std::string> xbox_refusal(const json::Value& answer);
+/// Why Xbox Live takes nobody with this account, as a text for the user; none when neither the answer's body
+/// nor its headers tell.
+std::optional<std::string> xbox_refusal(const http::Response& response, const json::Value& answer);
 
 /// Whom an Xbox token is for; empty when the answer doesn't say.
 std::string xbox_user_hash(const json::Value& answer);

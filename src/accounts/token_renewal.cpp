@@ -12,7 +12,9 @@ constexpr std::string_view step_names[] = {"Xbox", "Xsts", "Minecraft", "Profile
 /// What is sent holds tokens, and a redirect would carry them elsewhere.
 const http::Client client = {.follows_redirects = false};
 
-[[noreturn]] void fail_refresh_step(RefreshStep step, int status, const json::Value& answer) {
+[[noreturn]] void fail_refresh_step(RefreshStep step, const http::Response& response,
+                                    const json::Value& answer) {
+    const int status = response.status();
     const std::string http_status = std::to_string(status);
     if (status == 429) {
         throw Error("Anmeldedienst hat die Anfrage begrenzt (429). Die Wartezeit wird eingehalten; kein "
@@ -22,7 +24,8 @@ const http::Client client = {.follows_redirects = false};
         throw Error("Anmeldedienst vorübergehend nicht verfügbar. Bitte später manuell erneut versuchen.");
     }
     if (step == RefreshStep::Xsts) {
-        if (const std::optional<std::string> refusal = xbox_refusal(answer)) throw AccountRefused(*refusal);
+        if (const std::optional<std::string> refusal = xbox_refusal(response, answer))
+            throw AccountRefused(*refusal);
         throw Error("Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").");
     }
     if (step == RefreshStep::Minecraft) {
@@ -42,7 +45,7 @@ json::Value send_refresh_request(http::Web& web, RefreshStep step, const http::R
                                  std::stop_token stop) {
     http::Response response = web.send_guarded_request(client, request, stop);
     json::Value answer = read_sign_in_answer(response);
-    if (!response.ok()) fail_refresh_step(step, response.status(), answer);
+    if (!response.ok()) fail_refresh_step(step, response, answer);
     if (!answer.get<json::Object>()) throw Error("Ungültige Antwort des Anmeldedienstes.");
     return answer;
 }

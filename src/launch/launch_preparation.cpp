@@ -79,7 +79,7 @@ Account LaunchPreparation::renew_session(const Account& account,
 void LaunchPreparation::verify(const Account& account, std::stop_token stop) {
     try {
         identity_.verify_minecraft_identity(account.uuid, account.accessToken, std::move(stop));
-    } catch (const Error&) {
+    } catch (const SessionRefused&) {
         if (const std::string refusal = sessions_.refusal_of(account); !refusal.empty()) throw Error(refusal);
         throw;
     }

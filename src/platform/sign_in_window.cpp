@@ -3,6 +3,8 @@
 #include "core/error.h"
 #include "core/process.h"
 
+#include <iostream>
+
 namespace {
 
 constexpr const char* not_opened = "Microsoft-Anmeldefenster konnte nicht geöffnet werden.";
@@ -28,21 +30,22 @@ void show(const Process::Options& options, std::string address, const Navigation
     window.process.write_input(address + "\n");
 
     // It asks one question at a time, a line each.
-    bool has_asked = false;
+    std::optional<Navigation> answer;
     std::string question;
-    char piece[4096];
-    while (const std::size_t size = window.process.read_output(piece, sizeof piece, stop)) {
-        question.append(piece, size);
-        if (!question.ends_with('\n')) continue;
+    const auto answer_question = [&](std::string_view piece) {
+        question += piece;
+        if (answer == Navigation::last || !question.ends_with('\n')) return;
         question.pop_back();
-        has_asked = true;
-        const Navigation answer = check(question);
-        if (answer == Navigation::last) return;
-        window.process.write_input(answer == Navigation::allowed ? "yes\n" : "no\n");
+        answer = check(question);
         question.clear();
-    }
-    if (window.process.wait(stop)->code == 0) throw Error("Microsoft-Anmeldung abgebrochen.");
-    throw Error(has_asked ? "Microsoft-Anmeldefenster wurde beendet." : not_opened);
+        if (answer == Navigation::last) return window.process.kill();
+        window.process.write_input(answer == Navigation::allowed ? "yes\n" : "no\n");
+    };
+    const auto pass_on_errors = [](std::string_view piece) { std::cerr << piece; };
+    const Process::Exit exit = *window.process.wait_and_read(answer_question, pass_on_errors, stop);
+    if (answer == Navigation::last) return;
+    if (exit.code == 0) throw Error("Microsoft-Anmeldung abgebrochen.");
+    throw Error(answer ? "Microsoft-Anmeldefenster wurde beendet." : not_opened);
 }
 
 } // namespace
@@ -51,7 +54,8 @@ SignInWindow sign_in_window(const Environment& environment, const std::filesyste
     Process::Options options;
     options.arguments = {launcher_program.parent_path() / "torvane-sign-in-window"};
     options.variables = environment.variables;
-    options.input = options.output = Process::Stream::pipe;
+    // Nobody may be reading our own standard error. Written to directly, it would hold up the window.
+    options.input = options.output = options.errors = Process::Stream::pipe;
     return [options](const std::string& address, const NavigationCheck& check, std::stop_token stop) {
         show(options, address, check, std::move(stop));
     };

@@ -126,6 +126,22 @@ void set_proxy(WebKitWebContext* context) {
     webkit_network_proxy_settings_free(settings);
 }
 
+/// Without a graphics card, WebKit 2.54 aborts at a transition between two views of a page, or between two
+/// pages whose styles want one. Pages do without: they ask whether the function is there. The further style
+/// sheet comes after all of theirs.
+void turn_off_view_transitions(WebKitWebView* view) {
+    g_autoptr(WebKitUserScript) script = webkit_user_script_new(
+        R"(
+            delete Document.prototype.startViewTransition;
+            {
+                const sheet = new CSSStyleSheet();
+                sheet.replaceSync('@view-transition { navigation: none }');
+                document.adoptedStyleSheets.push(sheet);
+            })",
+        WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+    webkit_user_content_manager_add_script(webkit_web_view_get_user_content_manager(view), script);
+}
+
 GtkWidget* open_window(GtkWidget* view);
 
 /// For links that open a window of their own, such as the terms of use.
@@ -165,6 +181,7 @@ int main(int count, char** arguments) {
     // A form needs no graphics card, and the faults of its driver would leave the window blank.
     webkit_settings_set_hardware_acceleration_policy(webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view)),
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    turn_off_view_transitions(WEBKIT_WEB_VIEW(view)); // in further windows, too: they share its scripts
     g_signal_connect(open_window(view), "destroy", G_CALLBACK(gtk_main_quit), nullptr);
     webkit_web_view_load_uri(WEBKIT_WEB_VIEW(view), read_line().c_str());
     g_unix_fd_add(

@@ -65,6 +65,18 @@ TEST_F(AccountsOfProgram, AVaultFromAnOlderLauncherIsTakenOverAndEmptied) {
     EXPECT_EQ(program.errors(), "");
 }
 
+TEST_F(AccountsOfProgram, AWindowFullOfWarningsSignsInWhenNobodyReadsThem) {
+    OnlineProgram program(folder, internet, Process::Stream::pipe);
+    const std::filesystem::path window = folder / "torvane-sign-in-window", usual = folder / "usual-window";
+    std::filesystem::rename(window, usual);
+    write_file_atomic(window, "#!/bin/sh\nyes Gtk-WARNING | head -c 100000 >&2\nexec " + usual.string());
+    std::filesystem::permissions(window, std::filesystem::perms::owner_all);
+
+    EXPECT_EQ(program.sign_in().at("username"), "anna");
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_TRUE(program.errors().starts_with("Gtk-WARNING\n"));
+}
+
 TEST_F(AccountsOfProgram, TwoCallsSignInByOneWindow) {
     OnlineProgram program(folder, internet, Process::Stream::pipe);
     program.send(

@@ -72,9 +72,17 @@ TEST(BuiltCrashHelp, NamesTheCauseAndSharesTheLogWithoutItsToken) {
 TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
     const std::pair<const char*, const char*> cases[] = {
         {"Mixin apply failed\nJava heap space", "outOfMemory open_profile_settings repair_profile"},
+        {"JVM Flags: -XX:+HeapDumpOnOutOfMemoryError", "unknown repair_profile"},
         {"UnsupportedClassVersionError", "wrongJavaVersion open_settings_java"},
-        {"see hs_err_pid7.log", "nativeCrash repair_profile open_external_gpu_drivers"},
+        {"Incompatible mods found!\n - Replace 'OpenJDK 64-Bit Server VM' (java) 17 with version 21 or "
+         "later.",
+         "wrongJavaVersion open_settings_java"},
+        {"# There is insufficient memory for the Java Runtime Environment to continue.\n"
+         "# An error report file with more information is saved as:\n# hs_err_pid7.log",
+         "unknown repair_profile"},
         {"NoSuchMethodError\nFailed to apply mixin", "mixinConflict open_mods repair_profile"},
+        {"InjectionError: Critical injection failure: @Inject annotation on tick could not find any targets",
+         "mixinConflict open_mods repair_profile"},
         {"Duplicate ModId", "modConflict open_mods"},
         {"already present\n3 Mods", "modConflict open_mods"},
         {"already present", "unknown repair_profile"},
@@ -86,8 +94,20 @@ TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
         {"java.lang.NoSuchMethodError: "
          "sun.security.util.ManifestEntryVerifier.<init>(Ljava/util/jar/Manifest;)V",
          "loaderError reinstall_loader repair_profile"},
-        {"mods\nLoading error", "loaderError reinstall_loader repair_profile"},
-        {"Loading error", "unknown repair_profile"},
+        {"Missing or unsupported mandatory dependencies:\n\tMod ID: 'jei', Requested by: 'jer'",
+         "missingDependency open_mods repair_profile"},
+        {"Mod jer requires jei 9 or above\n\tCurrently, jei is not installed",
+         "missingDependency open_mods repair_profile"},
+        {"Error loading class: com/example/Optional (java.lang.ClassNotFoundException: com.example.Optional)",
+         "unknown repair_profile"},
+        {"java.lang.NoClassDefFoundError: Could not initialize class com.example.Needed",
+         "unknown repair_profile"},
+        {"net.minecraftforge.fml.common.LoaderException", "loaderError reinstall_loader repair_profile"},
+        {"Mod Loading Error", "loaderError reinstall_loader repair_profile"},
+        {"Loading errors encountered: [", "loaderError reinstall_loader repair_profile"},
+        {"3 mods\nFailed to load model: net.minecraftforge.client.model.ModelLoaderRegistry$LoaderException\n"
+         "Loading error",
+         "unknown repair_profile"},
         {"\xff\xfe Größe: SEGMENTATION FAULT", "nativeCrash repair_profile open_external_gpu_drivers"},
     };
     for (const auto& [text, expected] : cases) {
@@ -102,10 +122,11 @@ TEST_F(CrashTest, TheFirstCauseThatFitsDecides) {
 }
 
 TEST_F(CrashTest, TheReportDecidesWhatHarmlessWarningsMayHoldToo) {
-    put_file(log, "WARN java.lang.ClassNotFoundException: net.example.Optional");
+    put_file(log, "WARN java.lang.ClassNotFoundException: net.example.Optional\nWARN ModLoadingException");
     const std::pair<const char*, const char*> cases[] = {
         {"java.lang.IllegalStateException", "unknown"},
         {"java.lang.NoClassDefFoundError: net/example/Needed", "missingDependency"},
+        {"net.minecraftforge.fml.ModLoadingException: Example", "loaderError"},
     };
     for (const auto& [report, category] : cases) {
         put_report("crash.txt", report);

@@ -108,6 +108,21 @@ TEST_F(DiscordTest, NamesTheMinecraftVersionAndTheLoader) {
         "small_image":"fabric","small_text":"fabric"}})"));
 }
 
+TEST_F(DiscordTest, IsGivenNoTextThatItRefuses) {
+    run("set_discord_presence",
+        {{"details", "Im Shop"}, {"state", "?"}, {"smallImage", "hat"}, {"smallText", "!"}});
+    ASSERT_TRUE(comes_to_show("details", "Im Shop"));
+    EXPECT_EQ(discord.shown().find("state"), nullptr);
+    EXPECT_EQ(discord.shown().find({"assets", "small_text"}), nullptr);
+
+    std::string name, shown;
+    for (int i = 0; i < 200; ++i) name += "ü";
+    for (int i = 0; i < 120; ++i) shown += "ü";
+    create_profile(name);
+    run("launch_game", player("anna"));
+    EXPECT_TRUE(comes_to_show("state", "Profil: " + shown));
+}
+
 TEST_F(DiscordTest, FollowsTheSetting) {
     environment.variables["TORVANE_DISCORD_CLIENT_ID"] = "42";
     ASSERT_TRUE(eventually([&] { return connected(); }));

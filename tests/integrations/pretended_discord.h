@@ -1,9 +1,11 @@
 // The Discord of this machine. Like the real one it wants a handshake first, asks whether the other side is
-// still there, tells things that nobody has asked for, and sends its frames in pieces.
+// still there, tells things that nobody has asked for, sends its frames in pieces, and refuses an activity
+// with a text that is too short or too long.
 #pragma once
 
 #include "core/files/descriptor.h"
 #include "core/json/records.h"
+#include "core/text/text.h"
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -75,6 +77,16 @@ private:
         put(client, body);
     }
 
+    static bool has_fitting_texts(const json::Value& activity) {
+        const json::Value* texts[] = {activity.find("details"), activity.find("state"),
+                                      activity.find({"assets", "large_text"}),
+                                      activity.find({"assets", "small_text"})};
+        return std::ranges::all_of(texts, [](const json::Value* text) {
+            const std::size_t length = text ? character_count(*text->get<std::string>()) : 2;
+            return length >= 2 && length <= 128;
+        });
+    }
+
     void serve(int client, std::stop_token stop) {
         for (bool greeted = false;; greeted = true) {
             const std::uint32_t kind = take_number(client, stop);
@@ -95,11 +107,12 @@ private:
             }
             EXPECT_EQ(said.text_at("cmd"), "SET_ACTIVITY");
             EXPECT_TRUE(said["args"]["pid"].get<std::uint64_t>());
-            activities_.push_back(said["args"]["activity"]);
+            const bool fits = has_fitting_texts(said["args"]["activity"]);
+            if (fits) activities_.push_back(said["args"]["activity"]);
             if (!answers) continue;
             put_frame(client, 3, "{}");
             put_frame(client, 1, R"({"cmd":"DISPATCH","evt":"ERROR","nonce":null})");
-            said["evt"] = now == Mood::refusing ? json::Value("ERROR") : json::Value();
+            said["evt"] = now == Mood::refusing || !fits ? json::Value("ERROR") : json::Value();
             put_frame(client, 1, json::write_compact_json(said));
         }
     }

@@ -104,7 +104,7 @@ TEST_F(GameLogTest, IsTheGamesAloneAndKeptWhenTheNextOneStarts) {
 }
 
 TEST_F(GameLogTest, OutlivesARepairAndAFailedStart) {
-    const std::string crash = play("OutOfMemoryError", "3");
+    const std::string crash = play("java.lang.OutOfMemoryError", "3");
     const auto cause = [&] {
         return run("analyze_crash_log", {{"profileId", id}, {"exitCode", 3}}).text_at("category");
     };

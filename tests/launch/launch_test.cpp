@@ -349,6 +349,10 @@ TEST_F(LaunchTest, SaysWhyTheAccountIsRefused) {
     launcher().wait_for_work();
 
     clock().advance(std::chrono::hours(4));
+    internet.answer("api.minecraftservices.com", "/minecraft/profile", {.status = 503});
+    EXPECT_EQ(call("launch_game", player("anna")),
+              "Microsoft-Sitzung konnte nicht geprüft werden: HTTP 503 Service Unavailable");
+    clock().advance(std::chrono::hours(1));
     internet.answer("api.minecraftservices.com", "/minecraft/profile", {.status = 401});
     EXPECT_EQ(call("launch_game", player("anna")),
               "Xbox-Anmeldung abgelehnt (XErr 2148916238). Bitte Xbox-Profil und Kontoeinstellungen prüfen.");

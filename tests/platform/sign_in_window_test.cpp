@@ -116,6 +116,28 @@ TEST_F(SignInWindowTest, AsksBeforeEachNavigationUntilTheLast) {
     EXPECT_EQ(std::pair(windows[0].width, windows[0].height), std::pair(480, 700));
 }
 
+// They abort WebKit where there is no graphics card.
+TEST_F(SignInWindowTest, PagesGetNoViewTransitions) {
+    const std::string between_pages = "<!doctype html><style>@view-transition { navigation: auto }</style>";
+    internet.answer("login.example.net", "/", page(between_pages + R"(<script>
+        let found = 'startViewTransition' in document;
+        onmessage = event => setTimeout(() => location = `/next?${found},${event.data}`, 500);
+        </script><iframe src="https://account.example.org/frame"></iframe>)"));
+    internet.answer("account.example.org", "/frame",
+                    page("<script>parent.postMessage('startViewTransition' in document, '*')</script>"));
+    internet.answer("login.example.net", "/next", page(between_pages + R"(<script>
+        onpagereveal = event => location = `/done${location.search},${event.viewTransition != null}`;
+        </script>)"));
+    std::string last;
+    window("https://login.example.net/",
+           [&](const std::string& address) {
+               last = address;
+               return address.find("/done") == address.npos ? Navigation::allowed : Navigation::last;
+           },
+           {});
+    EXPECT_EQ(last, "https://login.example.net/done?false,false,false");
+}
+
 TEST_F(SignInWindowTest, EndsWhenItIsClosedOrNoLongerWanted) {
     internet.answer("login.example.net", "/", page("waiting"));
     auto until_shown = [&] {

@@ -41,21 +41,22 @@ struct Cause {
 
 /// The first that fits is the cause.
 const Cause causes[] = {
-    {{"outofmemoryerror", "java heap space", "gc overhead limit exceeded"},
+    {{"lang.outofmemoryerror", "java heap space", "gc overhead limit exceeded"},
      {},
      {CrashCategory::outOfMemory,
       "Minecraft hatte zu wenig RAM",
       "Das Spiel ist abgestürzt, weil der Java-Heap-Speicher erschöpft war. Erhöhe den maximalen RAM in den "
       "Profileinstellungen.",
       {more_memory, repair}}},
-    {{"unsupportedclassversionerror", "has been compiled by a more recent version", "class file version"},
+    {{"unsupportedclassversionerror", "has been compiled by a more recent version", "class file version",
+      "vm' (java) "},
      {},
      {CrashCategory::wrongJavaVersion,
       "Falsche Java-Version",
       "Das Spiel benötigt eine neuere Java-Version als die aktuell verwendete.",
       {other_java}}},
     {{"exception_access_violation", "segmentation fault",
-      "a fatal error has been detected by the java runtime", "hs_err_pid"},
+      "a fatal error has been detected by the java runtime"},
      {},
      {CrashCategory::nativeCrash,
       "JVM-Absturz (nativer Fehler)",
@@ -63,7 +64,7 @@ const Cause causes[] = {
       "Grafiktreiber oder inkompatible Native-Bibliotheken.",
       {repair, new_drivers}}},
     {{"mixin apply failed", "mixin apply error", "mixinfailedexception", "mixinapplicationerror",
-      "failed to apply mixin"},
+      "failed to apply mixin", "critical injection failure"},
      {},
      {CrashCategory::mixinConflict,
       "Mixin-Konflikt zwischen Mods",
@@ -77,21 +78,35 @@ const Cause causes[] = {
       {check_mods("Öffne die Mod-Verwaltung und entferne doppelte Mod-Dateien.")}}},
     {{"manifestentryverifier.<init>"}, {}, loader_error}, // Forge 34.1.27 to 36.2.25 on a newer Java 8
     {{"incompatible mods found!", "incompatible mod set", "could not find required dependency",
-      "missing required mod", "nosuchmethoderror", "classnotfoundexception", "noclassdeffounderror"},
+      "missing required mod", "missing or unsupported mandatory dependencies", "\tcurrently, ",
+      "nosuchmethoderror", "classnotfoundexception", "noclassdeffounderror"},
      {},
      {CrashCategory::missingDependency,
       "Fehlende Mod-Abhängigkeit",
       "Eine installierte Mod benötigt eine andere Mod oder Version, die nicht vorhanden ist.",
       {check_mods("Prüfe in der Mod-Verwaltung, ob alle Abhängigkeiten installiert sind."), repair}},
      true},
-    {{"fmlmixinerrored", "loaderexception", "modloadingexception", "failed to load mod"},
-     "loading error",
-     loader_error},
+    {{"fmlmixinerrored", ".loaderexception", "modloadingexception", "mod loading error",
+      "loading errors encountered"},
+     {},
+     loader_error,
+     true},
 };
 
+/// In lower case.
+std::string without_harmless_signs(std::string_view text) {
+    std::string lowered = to_lower(text);
+    for (const std::string_view harmless : {
+             "(java.lang.classnotfoundexception",          // a mixin for a mod that isn't there
+             "noclassdeffounderror: could not initialize", // the class is there
+         })
+        lowered = replace_all(lowered, harmless, "");
+    return lowered;
+}
+
 CrashAnalysis diagnose(const CrashLogs& logs, std::optional<std::int32_t> exit_code) {
-    const std::string report = to_lower(logs.report.value_or(""));
-    const std::string both = to_lower(logs.log) + "\n" + report;
+    const std::string report = without_harmless_signs(logs.report.value_or(""));
+    const std::string both = without_harmless_signs(logs.log) + "\n" + report;
     for (const Cause& cause : causes) {
         const std::string& text = cause.report_decides && logs.report ? report : both;
         // Several times as fast as find(), which stops at every first letter.

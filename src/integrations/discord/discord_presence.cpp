@@ -1,18 +1,26 @@
 #include "integrations/discord/discord_presence.h"
 
 #include "core/services.h"
+#include "core/text/text.h"
 #include "integrations/discord/discord_connection.h"
 
 namespace integrations {
 namespace {
 
+/// Discord refuses the whole activity for a text that is shorter or longer.
+void put_text(json::Value& into, std::string_view key, std::string_view text) {
+    constexpr std::size_t shortest = 2, longest = 128; // characters
+    if (character_count(text) >= shortest) into[key] = first_characters(text, longest);
+}
+
 /// `start` is in Unix seconds; Discord shows the time since then.
 json::Value activity_with(const std::string& details, std::uint64_t start) {
-    return json::Object{
-        {"details", details},
+    json::Value activity = json::Object{
         {"assets", json::Object{{"large_image", "torvane"}, {"large_text", "Torvane Launcher Beta"}}},
         {"timestamps", json::Object{{"start", start}}},
     };
+    put_text(activity, "details", details);
+    return activity;
 }
 
 json::Value with_community_button(json::Value activity) {
@@ -27,18 +35,18 @@ json::Value idle_activity(std::uint64_t start) {
 
 json::Value launcher_activity(const LauncherActivity& chosen, std::uint64_t start) {
     json::Value activity = activity_with(chosen.details, start);
-    activity["state"] = chosen.state;
+    put_text(activity, "state", chosen.state);
     if (!chosen.small_image.empty()) activity["assets"]["small_image"] = chosen.small_image;
-    if (!chosen.small_text.empty()) activity["assets"]["small_text"] = chosen.small_text;
+    put_text(activity["assets"], "small_text", chosen.small_text);
     return with_community_button(std::move(activity));
 }
 
 json::Value game_activity(const GameInstance& game) {
     json::Value activity = activity_with("Minecraft " + game.minecraft_version, game.startedAt);
-    activity["state"] = "Profil: " + game.profileName;
+    put_text(activity, "state", "Profil: " + game.profileName);
     if (!game.loader.empty()) {
         activity["assets"]["small_image"] = game.loader;
-        activity["assets"]["small_text"] = game.loader;
+        put_text(activity["assets"], "small_text", game.loader);
     }
     return activity;
 }

@@ -123,7 +123,7 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     if (entry == running_.end()) return false;
     if (!entry->java) {
         if (entry->process->wait({}, std::chrono::milliseconds(0))) return false;
-        entry->java = std::make_shared<WrappedProgram>(*entry->process, "java");
+        entry->java = std::make_shared<WrappedProgram>(entry->process, "java");
     }
     const std::shared_ptr<const WrappedProgram> java = entry->java;
     lock.unlock();

@@ -38,6 +38,12 @@ GameInstance game_of(const std::string& profile, std::uint32_t pid) {
     return game;
 }
 
+bool runs(std::string_view pid) {
+    const std::string file = "/proc/" + std::string(pid) + "/stat";
+    const std::string status = read_file_if_present(file).value_or(") Z ");
+    return status.find(") Z ") == std::string::npos;
+}
+
 } // namespace
 
 TEST(RunningGames, EachProfilePlaysOnceAndSixAtMost) {
@@ -129,11 +135,6 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         // Until then it is a copy of the shell and called like that.
         EXPECT_TRUE(eventually(
             [&] { return read_file_if_present("/proc/" + std::string(pids[1]) + "/comm") == "sleep\n"; }));
-        const auto runs = [](std::string_view pid) {
-            const std::string file = "/proc/" + std::string(pid) + "/stat";
-            const std::string status = read_file_if_present(file).value_or(") Z ");
-            return status.find(") Z ") == std::string::npos;
-        };
         const auto pid = static_cast<std::uint32_t>(wrapper->pid());
         games.register_running_game(game_of("p", pid), wrapper);
         EXPECT_TRUE(games.kill_game_process(pid, {}));
@@ -142,6 +143,24 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         EXPECT_TRUE(wrapper->wait({}, 0ms)) << script;
         kill(static_cast<int>(parse_number(pids[1]).value()), SIGKILL);
     }
+}
+
+TEST(RunningGames, AGameWhoseWrapperHasNotReachedJavaIsEndedWithAllThatComesYet) {
+    const TemporaryFolder folder;
+    put_file(folder / "java", "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0-runs\"\nexec sleep 1000\n");
+    std::filesystem::permissions(folder / "java", std::filesystem::perms(0755));
+    const std::string java = folder / "java";
+    RunningGames games(500ms);
+    // What it waits for is ended, so Java comes at once.
+    const std::shared_ptr<Process> wrapper = run_shell("trap : TERM; echo; sleep 1000; " + java + "; exit");
+    char text[16];
+    wrapper->read_output(text, sizeof text); // the trap is set
+    const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+    games.register_running_game(game_of("p", pid), wrapper);
+    EXPECT_TRUE(games.kill_game_process(pid, {}));
+    const std::string late(trim(read_file_if_present(java + "-runs").value_or("")));
+    ASSERT_NE(late, "");
+    EXPECT_TRUE(eventually([&] { return !runs(late); })) << "it plays on";
 }
 
 // As a sandbox with a process list of its own does, where a browser was opened.

@@ -460,6 +460,7 @@ bool WrappedProgram::find(const Process& wrapper, std::optional<std::string_view
     }
     if (name && programs.empty()) return false;
     if (!name) programs = std::move(descendants);
+    pids_.assign(programs.begin(), programs.end());
 
     const auto hold = [&](const std::string& pid, std::vector<Descriptor>& into) {
         Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, *parse_number(pid), 0)));
@@ -508,6 +509,18 @@ bool WrappedProgram::wait(std::stop_token stop, std::optional<std::chrono::milli
         }
     }
     return true;
+}
+
+std::uint64_t WrappedProgram::written_bytes() const {
+    constexpr std::string_view key = "write_bytes: ";
+    std::uint64_t sum = 0;
+    for (const std::string& pid : pids_) {
+        pass_over_errors([&] { // it may have ended
+            for (const std::string_view line : split_lines(read_file("/proc/" + pid + "/io")))
+                if (line.starts_with(key)) sum += parse_number(line.substr(key.size())).value_or(0);
+        });
+    }
+    return sum;
 }
 
 FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,

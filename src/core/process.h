@@ -106,11 +106,14 @@ public:
     /// Until it and `wrapper` have ended. (A sandbox's own process may stay for a browser that was opened in
     /// there.) False when the time was over first; throws Stopped.
     bool wait(std::stop_token stop = {}, std::optional<std::chrono::milliseconds> limit = {}) const;
+    /// What the program has written to disks so far; less once a part of it has ended.
+    std::uint64_t written_bytes() const;
 
 private:
     bool find(const Process& wrapper, std::optional<std::string_view> name);
 
     std::shared_ptr<Process> group_; // where the program wasn't found by its name
+    std::vector<std::string> pids_;  // of the program, to ask the system about it
     // Held by handles: whoever ends first may take away what the others were found by, and a signal reaches
     // no stranger that has got a number since.
     std::vector<Descriptor> programs_, outermost_, inner_;

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/text/text.h"
 #include "stand_ins/launcher_fixture.h"
+#include "stand_ins/launcher_program.h"
 
 #include <gtest/gtest.h>
 
@@ -161,6 +162,28 @@ TEST(RunningGames, AGameWhoseWrapperHasNotReachedJavaIsEndedWithAllThatComesYet)
     const std::string late(trim(read_file_if_present(java + "-runs").value_or("")));
     ASSERT_NE(late, "");
     EXPECT_TRUE(eventually([&] { return !runs(late); })) << "it plays on";
+}
+
+TEST(RunningGames, AGameHasTimeAsLongAsItSaves) {
+    // On a disk: what is kept in memory isn't counted as written.
+    const TemporaryFolder folder(launcher_program().parent_path());
+    const std::string java = folder / "java";
+    const auto end_one_that_saves = [&](const std::string& rounds, std::chrono::milliseconds time_to_end) {
+        put_file(java, "#!/bin/sh\ntrap 'for i in " + rounds +
+                           "; do head -c 300000 /dev/zero > \"$0-world\"; sleep 0.1; done; echo saved; exit' "
+                           "TERM\necho\nwhile :; do sleep 0.01; done\n");
+        std::filesystem::permissions(java, std::filesystem::perms(0755));
+        RunningGames games(time_to_end);
+        const std::shared_ptr<Process> game = run_shell("exec " + java);
+        char text[16];
+        game->read_output(text, sizeof text); // the trap is set
+        const auto pid = static_cast<std::uint32_t>(game->pid());
+        games.register_running_game(game_of("p", pid), game);
+        EXPECT_TRUE(games.kill_game_process(pid, {}));
+        return std::string(text, game->read_output(text, sizeof text));
+    };
+    EXPECT_EQ(end_one_that_saves("1 2 3 4 5 6 7 8 9 10 11 12", 500ms), "saved\n");
+    EXPECT_EQ(end_one_that_saves("$(seq 10000)", 20ms), "") << "it never ends";
 }
 
 // As a sandbox with a process list of its own does, where a browser was opened.

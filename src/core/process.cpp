@@ -428,8 +428,25 @@ std::optional<Process::Exit> Process::wait_and_read(const Taker& output, const T
 
 void Process::terminate() { state_->signal_group(SIGTERM); }
 void Process::kill() { state_->signal_group(SIGKILL); }
+void Process::pause() { state_->signal_group(SIGSTOP); }
+void Process::resume() { state_->signal_group(SIGCONT); }
 
-WrappedProgram::WrappedProgram(const Process& wrapper, std::string_view name) {
+WrappedProgram::WrappedProgram(std::shared_ptr<Process> wrapper, std::string_view name) {
+    if (find(*wrapper, name)) return;
+    // It may have begun while we looked, in a session of its own, and couldn't be found any more once its
+    // wrapper has ended. So nobody starts anything until all have their signals.
+    group_ = std::move(wrapper);
+    group_->pause();
+    try {
+        find(*group_, {});
+    } catch (...) {
+        group_->resume();
+        throw;
+    }
+}
+
+/// Holds what has this name, or all that was started. False when nothing has it.
+bool WrappedProgram::find(const Process& wrapper, std::optional<std::string_view> name) {
     const ProcessList running = running_processes();
     const std::string first = std::to_string(wrapper.pid());
     std::set<std::string> programs, wrappers, descendants;
@@ -441,7 +458,9 @@ WrappedProgram::WrappedProgram(const Process& wrapper, std::string_view name) {
         programs.insert(pid);
         wrappers.insert(line.begin(), line.end());
     }
-    if (programs.empty()) programs = descendants;
+    if (name && programs.empty()) return false;
+    if (!name) programs = std::move(descendants);
+    pids_.assign(programs.begin(), programs.end());
 
     const auto hold = [&](const std::string& pid, std::vector<Descriptor>& into) {
         Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, *parse_number(pid), 0)));
@@ -454,6 +473,7 @@ WrappedProgram::WrappedProgram(const Process& wrapper, std::string_view name) {
     for (const std::string& pid : wrappers) {
         if (!programs.contains(pid)) hold(pid, pid == first ? outermost_ : inner_);
     }
+    return true;
 }
 
 namespace {
@@ -465,9 +485,14 @@ void signal_all(const std::vector<Descriptor>& processes, int signal) {
 
 } // namespace
 
-void WrappedProgram::terminate() const { signal_all(programs_, SIGTERM); }
+void WrappedProgram::terminate() const {
+    if (group_) group_->terminate();
+    signal_all(programs_, SIGTERM);
+    if (group_) group_->resume();
+}
 
 void WrappedProgram::kill() const {
+    if (group_) group_->kill();
     signal_all(programs_, SIGKILL);
     signal_all(outermost_, SIGKILL);
     signal_all(inner_, SIGKILL);
@@ -484,6 +509,18 @@ bool WrappedProgram::wait(std::stop_token stop, std::optional<std::chrono::milli
         }
     }
     return true;
+}
+
+std::uint64_t WrappedProgram::written_bytes() const {
+    constexpr std::string_view key = "write_bytes: ";
+    std::uint64_t sum = 0;
+    for (const std::string& pid : pids_) {
+        pass_over_errors([&] { // it may have ended
+            for (const std::string_view line : split_lines(read_file("/proc/" + pid + "/io")))
+                if (line.starts_with(key)) sum += parse_number(line.substr(key.size())).value_or(0);
+        });
+    }
+    return sum;
 }
 
 FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,

@@ -7,7 +7,10 @@
 #include "core/text/text.h"
 #include "profiles/running_games.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 
 namespace {
 
@@ -335,7 +338,10 @@ void Profiles::ensure_played_folder_is_there(const Profile& profile) const {
 
 std::filesystem::path Profiles::make_game_dir(const Profile& profile) const {
     const std::filesystem::path game_dir = resolve_profile_game_dir(profile);
-    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] { create_folders(game_dir); });
+    with_prefix(to_valid_utf8(game_dir.native()) + ": ", [&] {
+        create_folders(game_dir);
+        if (access(game_dir.c_str(), W_OK) != 0) throw SystemError(errno); // its disk may be read-only
+    });
     return game_dir;
 }
 

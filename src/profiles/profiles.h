@@ -84,7 +84,8 @@ public:
 
     /// Throws when it is a MissingFolder. Whoever takes a turn or copies has asked.
     void ensure_played_folder_is_there(const Profile& profile) const;
-    /// Makes the profile's game directory where there is none. An error names it.
+    /// Makes the profile's game directory where there is none, and checks that it can be written. An error
+    /// names it.
     std::filesystem::path make_game_dir(const Profile& profile) const;
 
     /// The ids of all profiles that play in this directory.

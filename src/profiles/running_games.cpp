@@ -9,6 +9,19 @@ namespace {
 
 constexpr std::size_t most_games = 6;
 
+/// False when the game hangs. A large world takes minutes to save, so one that writes on gets its time again.
+bool ends_by_itself(const WrappedProgram& game, std::chrono::milliseconds time, std::stop_token stop) {
+    constexpr std::uint64_t least_written = 256 << 10;
+    std::uint64_t before = game.written_bytes();
+    for (int times = 0; times < 30; ++times) {
+        if (game.wait(stop, time)) return true;
+        const std::uint64_t written = game.written_bytes();
+        if (written >= before && written - before < least_written) return false;
+        before = written;
+    }
+    return false;
+}
+
 } // namespace
 
 std::shared_ptr<void> RunningGames::begin_profile_launch(const std::string& profile_id) {
@@ -123,12 +136,12 @@ bool RunningGames::kill_game_process(std::uint32_t pid, std::stop_token stop) {
     if (entry == running_.end()) return false;
     if (!entry->java) {
         if (entry->process->wait({}, std::chrono::milliseconds(0))) return false;
-        entry->java = std::make_shared<WrappedProgram>(*entry->process, "java");
+        entry->java = std::make_shared<WrappedProgram>(entry->process, "java");
     }
     const std::shared_ptr<const WrappedProgram> java = entry->java;
     lock.unlock();
     java->terminate();
-    if (!java->wait(stop, time_to_end_)) {
+    if (!ends_by_itself(*java, time_to_end_, stop)) {
         java->kill();
         java->wait(stop);
     }

@@ -45,7 +45,7 @@ inline constexpr const char* post_exit_hook_runs = "Post-Exit-Hook l√§uft noch‚Ä
 
 class RunningGames {
 public:
-    /// A game that is to be ended has this long to save its world.
+    /// A game that is to be ended has this long to save its world, and thirty times as long while it writes.
     explicit RunningGames(std::chrono::milliseconds time_to_end = std::chrono::seconds(10))
         : time_to_end_(time_to_end) {}
 

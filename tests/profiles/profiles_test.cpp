@@ -300,6 +300,19 @@ TEST_F(ProfilesTest, DeletingAProfileMakesRoomOnAFullDisk) {
     });
 }
 
+TEST_F(ProfilesTest, NamesTheGameDirectoryOfAReadOnlyDisk) {
+    in_a_world_of_own_disks([&] {
+        Profile profile = profiles.new_profile_record("p", "", ModLoader::vanilla);
+        profile.gameDir = folder / "disk";
+        profiles.make_game_dir(profile);
+        mount_disk("tmpfs", *profile.gameDir, "size=64k");
+        if (mount(nullptr, profile.gameDir->c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr) != 0)
+            throw NoDisk("read-only");
+        EXPECT_EQ(error_of([&] { profiles.make_game_dir(profile); }),
+                  *profile.gameDir + ": Read-only file system (os error 30)");
+    });
+}
+
 TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
     auto add = [&](const fs::path& game_dir) {
         Profile profile = profiles.new_profile_record("p", "", ModLoader::vanilla);

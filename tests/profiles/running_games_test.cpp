@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/text/text.h"
 #include "stand_ins/launcher_fixture.h"
+#include "stand_ins/launcher_program.h"
 
 #include <gtest/gtest.h>
 
@@ -36,6 +37,12 @@ GameInstance game_of(const std::string& profile, std::uint32_t pid) {
     game.pid = pid;
     game.profileId = profile;
     return game;
+}
+
+bool runs(std::string_view pid) {
+    const std::string file = "/proc/" + std::string(pid) + "/stat";
+    const std::string status = read_file_if_present(file).value_or(") Z ");
+    return status.find(") Z ") == std::string::npos;
 }
 
 } // namespace
@@ -129,11 +136,6 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         // Until then it is a copy of the shell and called like that.
         EXPECT_TRUE(eventually(
             [&] { return read_file_if_present("/proc/" + std::string(pids[1]) + "/comm") == "sleep\n"; }));
-        const auto runs = [](std::string_view pid) {
-            const std::string file = "/proc/" + std::string(pid) + "/stat";
-            const std::string status = read_file_if_present(file).value_or(") Z ");
-            return status.find(") Z ") == std::string::npos;
-        };
         const auto pid = static_cast<std::uint32_t>(wrapper->pid());
         games.register_running_game(game_of("p", pid), wrapper);
         EXPECT_TRUE(games.kill_game_process(pid, {}));
@@ -142,6 +144,46 @@ TEST(RunningGames, AGameThatHangsIsEndedWithItsWrappersAndNothingElse) {
         EXPECT_TRUE(wrapper->wait({}, 0ms)) << script;
         kill(static_cast<int>(parse_number(pids[1]).value()), SIGKILL);
     }
+}
+
+TEST(RunningGames, AGameWhoseWrapperHasNotReachedJavaIsEndedWithAllThatComesYet) {
+    const TemporaryFolder folder;
+    put_file(folder / "java", "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0-runs\"\nexec sleep 1000\n");
+    std::filesystem::permissions(folder / "java", std::filesystem::perms(0755));
+    const std::string java = folder / "java";
+    RunningGames games(500ms);
+    // What it waits for is ended, so Java comes at once.
+    const std::shared_ptr<Process> wrapper = run_shell("trap : TERM; echo; sleep 1000; " + java + "; exit");
+    char text[16];
+    wrapper->read_output(text, sizeof text); // the trap is set
+    const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+    games.register_running_game(game_of("p", pid), wrapper);
+    EXPECT_TRUE(games.kill_game_process(pid, {}));
+    const std::string late(trim(read_file_if_present(java + "-runs").value_or("")));
+    ASSERT_NE(late, "");
+    EXPECT_TRUE(eventually([&] { return !runs(late); })) << "it plays on";
+}
+
+TEST(RunningGames, AGameHasTimeAsLongAsItSaves) {
+    // On a disk: what is kept in memory isn't counted as written.
+    const TemporaryFolder folder(launcher_program().parent_path());
+    const std::string java = folder / "java";
+    const auto end_one_that_saves = [&](const std::string& rounds, std::chrono::milliseconds time_to_end) {
+        put_file(java, "#!/bin/sh\ntrap 'for i in " + rounds +
+                           "; do head -c 300000 /dev/zero > \"$0-world\"; sleep 0.1; done; echo saved; exit' "
+                           "TERM\necho\nwhile :; do sleep 0.01; done\n");
+        std::filesystem::permissions(java, std::filesystem::perms(0755));
+        RunningGames games(time_to_end);
+        const std::shared_ptr<Process> game = run_shell("exec " + java);
+        char text[16];
+        game->read_output(text, sizeof text); // the trap is set
+        const auto pid = static_cast<std::uint32_t>(game->pid());
+        games.register_running_game(game_of("p", pid), game);
+        EXPECT_TRUE(games.kill_game_process(pid, {}));
+        return std::string(text, game->read_output(text, sizeof text));
+    };
+    EXPECT_EQ(end_one_that_saves("1 2 3 4 5 6 7 8 9 10 11 12", 500ms), "saved\n");
+    EXPECT_EQ(end_one_that_saves("$(seq 10000)", 20ms), "") << "it never ends";
 }
 
 // As a sandbox with a process list of its own does, where a browser was opened.

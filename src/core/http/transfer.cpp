@@ -25,10 +25,14 @@ bool is_compressed_twice(std::string_view head) {
     return times > 1;
 }
 
-/// Else the system takes megabytes at once, and nothing seems to move while a slow line carries them.
-int keep_little_unsent(void*, curl_socket_t socket, curlsocktype) {
+int prepare_socket(void*, curl_socket_t socket, curlsocktype) {
+    // Else the system takes megabytes at once, and nothing seems to move while a slow line carries them.
     const int most_unsent = 128 << 10;
     setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+    // Some lines lose larger packets over IPv6 without a word: then a connection comes about, and nothing
+    // works on it. Every line carries 1,280 bytes, of which 60 are heads. It holds for both directions.
+    const int largest_segment = 1220;
+    setsockopt(socket, IPPROTO_TCP, TCP_MAXSEG, &largest_segment, sizeof largest_segment);
     return CURL_SOCKOPT_OK;
 }
 
@@ -90,7 +94,7 @@ void Transfer::prepare(const Message& message) {
     set(CURLOPT_WRITEFUNCTION, &hear_body);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_SOCKOPTFUNCTION, &keep_little_unsent);
+    set(CURLOPT_SOCKOPTFUNCTION, &prepare_socket);
     set(CURLOPT_QUICK_EXIT, 1L); // who gives up doesn't wait for a slow look-up of a name
     // On a fast line libcurl reads a hundred of these before it returns, and all of them wait in received_.
     set(CURLOPT_BUFFERSIZE, 16384L);

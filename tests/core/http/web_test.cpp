@@ -9,6 +9,8 @@
 #include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -456,6 +458,25 @@ TEST_F(WebTest, AnUploadMovesAsLongAsASlowLineTakesIt) {
                                .body = std::string((4 << 20) - 1, 'x') + "!",
                                .idle_limit = 1s};
     EXPECT_EQ(failure_of(upload), "");
+}
+
+// Larger ones get lost on some lines, and nobody says so.
+TEST_F(WebTest, SendsAndAsksForPacketsThatEveryLineCarries) {
+    for (const IpVersion version : {IpVersion::v4, IpVersion::v6}) {
+        const Descriptor listener = listen_on_loopback(0, version);
+        int segment = 0; // the largest that the server may send
+        const std::jthread server([&](std::stop_token stop) {
+            wait_readable(listener.number(), stop);
+            const Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+            socklen_t size = sizeof segment;
+            getsockopt(client.number(), IPPROTO_TCP, TCP_MAXSEG, &segment, &size);
+            ::send(client.number(), "HTTP/1.1 204 No Content\r\n\r\n", 27, MSG_NOSIGNAL);
+        });
+        const std::string host = version == IpVersion::v4 ? "127.0.0.1" : "[::1]";
+        EXPECT_EQ(failure_of({.url = "http://" + host + ":" + std::to_string(port_of(listener))}), "");
+        EXPECT_GT(segment, 1000) << host;
+        EXPECT_LE(segment, 1220) << host;
+    }
 }
 
 TEST_F(WebTest, ReadsALargeAnswerOnlyAsFastAsItsCaller) {

@@ -214,6 +214,16 @@ TEST_F(PackImportTest, ACurseForgePackGoesOnPastEveryFileThatFails) {
     EXPECT_EQ(told[3], "overrides 2/120 Overrides werden kopiert...");
 }
 
+TEST_F(PackImportTest, ACurseForgePackMissesNothingWhenCurseForgeStumbles) {
+    Array files;
+    for (std::uint64_t number = 1; number <= 60; ++number)
+        files.push_back(offered(number, std::to_string(number) + ".jar"));
+    curseforge.stumble(2);
+    const Value result = go_on_with(import_zip(curseforge_zip(files)));
+    EXPECT_EQ(texts(result, "failedFiles"), Names());
+    EXPECT_EQ(files_below(dir / "mods").size(), 60u);
+}
+
 TEST_F(PackImportTest, AnImportThatFailedGoesOnInItsProfile) {
     const std::string archive = mrpack({listed("mods/a.jar", "a"), listed("mods/b.jar", "b")});
     const std::string missing = "/files/" + sha256_hex("b");

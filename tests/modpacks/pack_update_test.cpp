@@ -361,6 +361,41 @@ TEST_F(PackUpdateTest, AProfileThatGoesBackToAnOlderGameGetsThatOnesRelease) {
     }
 }
 
+TEST_F(PackUpdateTest, AReleaseForAnotherLoaderIsNoUpdate) {
+    const auto publish = [&](int number, const Names& loaders) {
+        const std::string name = std::to_string(number);
+        modrinth.add_version({.id = name,
+                              .project = "insel",
+                              .filename = name,
+                              .bytes = mrpack({}),
+                              .loaders = loaders,
+                              .changes = {{"date_published", "2026-01-0" + name + "T00:00:00Z"}}});
+    };
+    modrinth.add_project("insel", "Insel", "modpack");
+    publish(1, {"fabric"});
+    publish(2, {"neoforge"});
+    queue({{"kind", "modrinthMod"}, {"versionId", "1"}});
+    EXPECT_EQ(*check().find("updateAvailable"), false);
+    update();
+    EXPECT_EQ(installed_version(), "1");
+
+    // Whoever has taken it all the same comes back.
+    Value record = stored("modpack_source.json");
+    record["versionId"] = "2";
+    record["versionDate"] = "2026-01-02T00:00:00Z";
+    put_file(dir / "modpack_source.json", json::write_compact_json(record));
+    EXPECT_EQ(check().text_at("latestVersion"), "1");
+    update();
+    EXPECT_EQ(installed_version(), "1");
+
+    int number = 3;
+    for (const Names& loaders : {Names{"mrpack"}, {"minecraft"}, {}, {"quilt", "fabric"}}) {
+        publish(number, loaders);
+        EXPECT_EQ(check().text_at("latestVersion"), std::to_string(number)) << join(loaders, " ");
+        ++number;
+    }
+}
+
 TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
     go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
     publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));

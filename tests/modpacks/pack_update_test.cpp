@@ -396,6 +396,30 @@ TEST_F(PackUpdateTest, AReleaseForAnotherLoaderIsNoUpdate) {
     }
 }
 
+TEST_F(PackUpdateTest, ThePlayersSettingsStayWhenTheAuthorNoLongerShipsAny) {
+    const Names settings{"options.txt", "optionsof.txt", "optionsshaders.txt", "servers.dat"};
+    Entries shipped{{"overrides/config/options.txt", "1"}};
+    for (const std::string& name : settings) shipped.emplace_back("overrides/" + name, "the pack's");
+    const auto change = [&] {
+        for (const std::string& name : settings) put_file(dir / name, "the player's");
+    };
+    install_mrpack(mrpack({}, shipped));
+    change();
+    publish_mrpack("V2", mrpack({}, shipped));
+    update();
+    for (const std::string& name : settings) EXPECT_EQ(read_file(dir / name), "the pack's") << name;
+
+    change();
+    publish_mrpack("V3", mrpack({}));
+    update();
+    EXPECT_EQ(files(), settings);
+    EXPECT_EQ(managed(), Names());
+
+    publish_mrpack("V4", mrpack({}, shipped));
+    update();
+    for (const std::string& name : settings) EXPECT_EQ(read_file(dir / name), "the player's") << name;
+}
+
 TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
     go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
     publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));

@@ -163,6 +163,7 @@ TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
 TEST_F(PackImportTest, NoOverrideLeavesTheProfileAndThoseThatFailAreNamed) {
     std::string archive = mrpack({}, {{"overrides/../up", "x"},
                                       {"overrides/a\\..\\..\\up", "x"},
+                                      {"overrides\\..\\up", "x"},
                                       {"overrides/C:/drive", "x"},
                                       {"overrides/link", folder.path()},
                                       {"overrides/link/through", "x"},

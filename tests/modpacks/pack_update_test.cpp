@@ -420,6 +420,38 @@ TEST_F(PackUpdateTest, ThePlayersSettingsStayWhenTheAuthorNoLongerShipsAny) {
     for (const std::string& name : settings) EXPECT_EQ(read_file(dir / name), "the player's") << name;
 }
 
+TEST_F(PackUpdateTest, AnArchiveWithTheSeparatorsOfWindowsKeepsItsOverrides) {
+    const auto files_of = [](char separator) {
+        Entries entries{{"overrides/config/a.toml", "a"}, {"overrides/empty/", ""}, {"overrides/b", "b"}};
+        for (auto& [name, content] : entries) std::ranges::replace(name, '/', separator);
+        return entries;
+    };
+    for (const bool on_modrinth : {true, false}) {
+        const auto pack = [&](char separator) {
+            return on_modrinth ? mrpack({}, files_of(separator)) : curseforge_zip({}, files_of(separator));
+        };
+        if (on_modrinth) {
+            install_mrpack(pack('\\'));
+            publish_mrpack("V2", pack('/'));
+        } else {
+            install_curseforge_zip(pack('\\'));
+            publish_curseforge_zip(91, pack('/'));
+        }
+        const Names both{"b", "config/a.toml"};
+        EXPECT_EQ(files(), both);
+        EXPECT_EQ(fs::is_directory(dir / "empty"), !on_modrinth);
+        update();
+        EXPECT_EQ(managed(), both);
+        if (on_modrinth)
+            publish_mrpack("V3", pack('\\'));
+        else
+            publish_curseforge_zip(92, pack('\\'));
+        update();
+        EXPECT_EQ(files(), both);
+        EXPECT_EQ(managed(), both);
+    }
+}
+
 TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
     go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
     publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));

@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "launch/command_line.h"
 #include "profiles/file_rules.h"
@@ -11,9 +12,24 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
+/// From these folders, mods copy a modpack's own settings to where the game has none.
+bool has_defaults(const fs::path& game_dir) {
+    constexpr const char* folders[] = {"config/defaultoptions", "config/yosbr", "config/modpack_defaults",
+                                       "configureddefaults"};
+    return std::ranges::any_of(folders, [&](const char* folder) {
+        return path_exists(game_dir / folder / "options.txt", Links::followed);
+    });
+}
+
+} // namespace
+
 void write_options_txt(const fs::path& game_dir, const GameChoices& choices) {
     const fs::path file = game_dir / "options.txt";
-    const std::string before = read_file_if_present(file).value_or("");
+    const std::optional<std::string> present = read_file_if_present(file);
+    if (!present && has_defaults(game_dir)) return;
+    const std::string before = present.value_or("");
 
     std::vector<std::string> set = {
         "fullscreen:" + std::string(choices.fullscreen ? "true" : "false"),

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-/// Sets the window and the narrator in options.txt; all other lines stay. Throws, too, when the file can't be
-/// read: it is the user's.
+/// Sets the window and the narrator in options.txt; all other lines stay. A missing one isn't made where a
+/// modpack's mod will. Throws, too, when the file can't be read: it is the user's.
 void write_options_txt(const std::filesystem::path& game_dir, const GameChoices& choices);
 
 /// Writes the arguments into a new file that only its owner reads: they hold the player's access token.

@@ -1,5 +1,6 @@
 #include "modpacks/curseforge_lookup.h"
 
+#include "core/http/download.h"
 #include "core/tasks/tasks.h"
 #include "modpacks/side_by_side.h"
 
@@ -22,8 +23,15 @@ ask_in_batches(const Ids& ids, std::stop_token stop,
     std::mutex mutex; // guards failures
     std::map<std::uint64_t, std::string> failures;
     for_each_parallel(batches, requests_at_once, stop, [&](const Ids& batch, std::stop_token inner) {
+        const auto attempt = [&] {
+            try {
+                silent.ask("curseforge", [&] { ask(batch, inner); });
+            } catch (const http::TimedOut& silence) {
+                throw Error(silence.what()); // which is worth no other attempt
+            }
+        };
         try {
-            silent.ask("curseforge", [&] { ask(batch, inner); });
+            http::with_three_attempts({}, inner, attempt);
         } catch (const Error& error) {
             const std::lock_guard lock(mutex);
             for (const std::uint64_t id : batch) failures[id] = error.what();

@@ -10,7 +10,7 @@ namespace modpacks {
 
 class CurseForgeFileRecords {
 public:
-    /// A request that fails costs only its own files.
+    /// A request that fails thrice costs only its own files.
     CurseForgeFileRecords(const content::CurseForge& curseforge, const std::vector<std::uint64_t>& file_ids,
                           std::stop_token stop);
 

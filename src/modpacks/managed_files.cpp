@@ -1,6 +1,7 @@
 #include "modpacks/managed_files.h"
 
 #include "core/files/folders.h"
+#include "core/text/text.h"
 #include "modpacks/pack_paths.h"
 #include "ownership/game_files.h"
 
@@ -38,7 +39,10 @@ bool ManagedFiles::may_write(const std::string& path) const {
 std::vector<std::string> ManagedFiles::dropped(const std::set<std::string>& kept_names) const {
     std::vector<std::string> paths;
     for (const auto& [name, path] : recorded_) {
-        if (!kept_names.contains(name) && ownership::world_of(name).empty()) paths.push_back(name);
+        const bool is_the_players =
+            !ownership::world_of(name).empty() ||
+            is_one_of(name, "options.txt", "optionsof.txt", "optionsshaders.txt", "servers.dat");
+        if (!is_the_players && !kept_names.contains(name)) paths.push_back(name);
     }
     return paths;
 }

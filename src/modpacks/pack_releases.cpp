@@ -35,9 +35,21 @@ std::string to_the_second(const std::string& date) {
     return date.substr(0, std::string_view("2026-01-01T00:00:00").size());
 }
 
+/// Whether mod loaders are among what a release was made for, but not the wanted one.
+bool is_for_another_loader(const std::vector<std::string>& made_for, const std::string& wanted) {
+    if (wanted.empty()) return false;
+    bool names_loaders = false;
+    for (const std::string& each : made_for) {
+        const std::string name = to_lower_ascii(each); // CurseForge has "Fabric"
+        if (name == wanted) return false;
+        names_loaders |= loader_named(name).value_or(ModLoader::vanilla) != ModLoader::vanilla;
+    }
+    return names_loaders;
+}
+
 /// What tells of a release that isn't listed for the profile's game whether it was made for another.
 struct UnlistedRelease {
-    std::vector<std::string> game_versions; // on CurseForge, the loaders are among them, or aren't told
+    std::vector<std::string> made_for; // game versions and loaders; some name no loader
     std::string date;
 };
 
@@ -49,6 +61,7 @@ UnlistedRelease look_up(const Context& context, Platform platform, const std::st
         if (platform == Platform::modrinth) {
             content::ModrinthVersion version = context.modrinth.fetch_modrinth_version(id, stop);
             release = {std::move(version.game_versions), std::move(version.date_published)};
+            release.made_for.insert(release.made_for.end(), version.loaders.begin(), version.loaders.end());
         } else if (const std::optional<std::uint64_t> number = parse_number(id)) {
             content::CurseForgeFile file =
                 context.content.curseforge.fetch_curseforge_file(*number, stop, "");
@@ -67,6 +80,8 @@ std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform pl
     if (platform == Platform::modrinth) {
         for (const content::ModrinthVersion& version :
              context.modrinth.fetch_modrinth_project_versions(project_id, filter, stop)) {
+            // Modrinth lists a modpack's versions for every loader.
+            if (is_for_another_loader(version.loaders, filter.loader)) continue;
             releases.push_back(
                 {version.project_id, version.id, version.version_number, version.date_published});
             if (const content::ModrinthFile* archive = version.main_file())
@@ -96,7 +111,8 @@ std::vector<PackRelease> fetch_pack_updates(const Context& context, Platform pla
         const auto is_this_game = [&](const std::string& version) {
             return equal_ignoring_ascii_case(version, filter.game_version);
         };
-        if (!own.game_versions.empty() && std::ranges::none_of(own.game_versions, is_this_game))
+        if (!own.made_for.empty() && (std::ranges::none_of(own.made_for, is_this_game) ||
+                                      is_for_another_loader(own.made_for, filter.loader)))
             return releases;
         if (date.empty()) date = own.date;
     }

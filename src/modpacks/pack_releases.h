@@ -24,7 +24,7 @@ std::vector<PackRelease> fetch_pack_releases(const Context& context, Platform pl
                                              std::stop_token stop);
 
 /// Those of the installed pack that were published no earlier than the installed one, which is among them
-/// unless it was withdrawn; all when that was made for another game. The newest first.
+/// unless it was withdrawn; all when that was made for another game or loader. The newest first.
 std::vector<PackRelease> fetch_pack_updates(const Context& context, Platform platform,
                                             const ExternalPackState& installed,
                                             const content::GameFilter& filter, std::stop_token stop);

@@ -308,9 +308,9 @@ std::vector<Override> PlatformPack::entries_below_prefixes(bool folders) const {
     std::vector<Override> found;
     for (const std::string& prefix : override_prefixes_) {
         for (const ArchiveEntry& entry : entries) {
-            if (!entry.name.starts_with(prefix) || (entry.kind == ArchiveEntry::Kind::folder) != folders)
-                continue;
-            const auto target = plain_relative_path(entry.name.substr(prefix.size()));
+            const std::string path = replace_all(entry.name, "\\", "/"); // Windows PowerShell 5.1 packs so
+            if (!path.starts_with(prefix) || (entry.kind == ArchiveEntry::Kind::folder) != folders) continue;
+            const auto target = plain_relative_path(path.substr(prefix.size()));
             if (!ownership::is_a_record(target.value_or(""))) found.push_back({entry.name, target});
         }
     }

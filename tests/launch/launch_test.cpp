@@ -434,3 +434,22 @@ TEST(OptionsTxt, ChangesNothingElse) {
     write_options_txt(folder, choices);
     EXPECT_EQ(read_file(file), "lang:\xff\n" + set + "narrator:0\n");
 }
+
+TEST(OptionsTxt, ComesFromTheModpackWhenThatHasOne) {
+    for (const auto& [from_the_pack, is_made] : {std::pair("config/defaultoptions/options.txt", false),
+                                                 {"config/yosbr/options.txt", false},
+                                                 {"config/modpack_defaults/options.txt", false},
+                                                 {"configureddefaults/options.txt", false},
+                                                 {"config/yosbr/config/a.toml", true}}) {
+        TemporaryFolder folder;
+        std::filesystem::create_directories((folder / from_the_pack).parent_path());
+        write_file_atomic(folder / from_the_pack, "lang:de_de\n");
+        write_options_txt(folder, {});
+        EXPECT_EQ(std::filesystem::exists(folder / "options.txt"), is_made) << from_the_pack;
+
+        // A mod has copied it, and the game has started once.
+        write_file_atomic(folder / "options.txt", "lang:de_de\n");
+        write_options_txt(folder, {});
+        EXPECT_NE(read_file(folder / "options.txt").find("overrideWidth:"), std::string::npos);
+    }
+}

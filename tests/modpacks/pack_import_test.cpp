@@ -163,6 +163,7 @@ TEST_F(PackImportTest, AHostThatFailsHalfOfTheFilesIsAskedThriceForThose) {
 TEST_F(PackImportTest, NoOverrideLeavesTheProfileAndThoseThatFailAreNamed) {
     std::string archive = mrpack({}, {{"overrides/../up", "x"},
                                       {"overrides/a\\..\\..\\up", "x"},
+                                      {"overrides\\..\\up", "x"},
                                       {"overrides/C:/drive", "x"},
                                       {"overrides/link", folder.path()},
                                       {"overrides/link/through", "x"},
@@ -212,6 +213,16 @@ TEST_F(PackImportTest, ACurseForgePackGoesOnPastEveryFileThatFails) {
     const Names told = progress(import_event);
     ASSERT_EQ(told.size(), 5u);
     EXPECT_EQ(told[3], "overrides 2/120 Overrides werden kopiert...");
+}
+
+TEST_F(PackImportTest, ACurseForgePackMissesNothingWhenCurseForgeStumbles) {
+    Array files;
+    for (std::uint64_t number = 1; number <= 60; ++number)
+        files.push_back(offered(number, std::to_string(number) + ".jar"));
+    curseforge.stumble(2);
+    const Value result = go_on_with(import_zip(curseforge_zip(files)));
+    EXPECT_EQ(texts(result, "failedFiles"), Names());
+    EXPECT_EQ(files_below(dir / "mods").size(), 60u);
 }
 
 TEST_F(PackImportTest, AnImportThatFailedGoesOnInItsProfile) {

@@ -361,6 +361,97 @@ TEST_F(PackUpdateTest, AProfileThatGoesBackToAnOlderGameGetsThatOnesRelease) {
     }
 }
 
+TEST_F(PackUpdateTest, AReleaseForAnotherLoaderIsNoUpdate) {
+    const auto publish = [&](int number, const Names& loaders) {
+        const std::string name = std::to_string(number);
+        modrinth.add_version({.id = name,
+                              .project = "insel",
+                              .filename = name,
+                              .bytes = mrpack({}),
+                              .loaders = loaders,
+                              .changes = {{"date_published", "2026-01-0" + name + "T00:00:00Z"}}});
+    };
+    modrinth.add_project("insel", "Insel", "modpack");
+    publish(1, {"fabric"});
+    publish(2, {"neoforge"});
+    queue({{"kind", "modrinthMod"}, {"versionId", "1"}});
+    EXPECT_EQ(*check().find("updateAvailable"), false);
+    update();
+    EXPECT_EQ(installed_version(), "1");
+
+    // Whoever has taken it all the same comes back.
+    Value record = stored("modpack_source.json");
+    record["versionId"] = "2";
+    record["versionDate"] = "2026-01-02T00:00:00Z";
+    put_file(dir / "modpack_source.json", json::write_compact_json(record));
+    EXPECT_EQ(check().text_at("latestVersion"), "1");
+    update();
+    EXPECT_EQ(installed_version(), "1");
+
+    int number = 3;
+    for (const Names& loaders : {Names{"mrpack"}, {"minecraft"}, {}, {"quilt", "fabric"}}) {
+        publish(number, loaders);
+        EXPECT_EQ(check().text_at("latestVersion"), std::to_string(number)) << join(loaders, " ");
+        ++number;
+    }
+}
+
+TEST_F(PackUpdateTest, ThePlayersSettingsStayWhenTheAuthorNoLongerShipsAny) {
+    const Names settings{"options.txt", "optionsof.txt", "optionsshaders.txt", "servers.dat"};
+    Entries shipped{{"overrides/config/options.txt", "1"}};
+    for (const std::string& name : settings) shipped.emplace_back("overrides/" + name, "the pack's");
+    const auto change = [&] {
+        for (const std::string& name : settings) put_file(dir / name, "the player's");
+    };
+    install_mrpack(mrpack({}, shipped));
+    change();
+    publish_mrpack("V2", mrpack({}, shipped));
+    update();
+    for (const std::string& name : settings) EXPECT_EQ(read_file(dir / name), "the pack's") << name;
+
+    change();
+    publish_mrpack("V3", mrpack({}));
+    update();
+    EXPECT_EQ(files(), settings);
+    EXPECT_EQ(managed(), Names());
+
+    publish_mrpack("V4", mrpack({}, shipped));
+    update();
+    for (const std::string& name : settings) EXPECT_EQ(read_file(dir / name), "the player's") << name;
+}
+
+TEST_F(PackUpdateTest, AnArchiveWithTheSeparatorsOfWindowsKeepsItsOverrides) {
+    const auto files_of = [](char separator) {
+        Entries entries{{"overrides/config/a.toml", "a"}, {"overrides/empty/", ""}, {"overrides/b", "b"}};
+        for (auto& [name, content] : entries) std::ranges::replace(name, '/', separator);
+        return entries;
+    };
+    for (const bool on_modrinth : {true, false}) {
+        const auto pack = [&](char separator) {
+            return on_modrinth ? mrpack({}, files_of(separator)) : curseforge_zip({}, files_of(separator));
+        };
+        if (on_modrinth) {
+            install_mrpack(pack('\\'));
+            publish_mrpack("V2", pack('/'));
+        } else {
+            install_curseforge_zip(pack('\\'));
+            publish_curseforge_zip(91, pack('/'));
+        }
+        const Names both{"b", "config/a.toml"};
+        EXPECT_EQ(files(), both);
+        EXPECT_EQ(fs::is_directory(dir / "empty"), !on_modrinth);
+        update();
+        EXPECT_EQ(managed(), both);
+        if (on_modrinth)
+            publish_mrpack("V3", pack('\\'));
+        else
+            publish_curseforge_zip(92, pack('\\'));
+        update();
+        EXPECT_EQ(files(), both);
+        EXPECT_EQ(managed(), both);
+    }
+}
+
 TEST_F(PackUpdateTest, ARelinkHoldsNobodyUpAndOverwritesNoNewerRecord) {
     go_on_with(Object{{"profileId", create_profile("insel", {{"loader", "fabric"}})}});
     publish_mrpack("V1", mrpack({}, {{"overrides/a", "a"}}));

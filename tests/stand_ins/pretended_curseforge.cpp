@@ -94,10 +94,19 @@ std::string PretendedCurseForge::add_file(const File& file) {
     return url;
 }
 
+void PretendedCurseForge::stumble(std::size_t times) {
+    const std::lock_guard lock(mutex_);
+    stumbles_ = times;
+}
+
 PretendedAnswer PretendedCurseForge::answer(const PretendedRequest& request) {
     if (request.header("x-api-key") != key) return forbidden;
     const std::string path = request.path.substr(0, request.path.find('?')).substr(3);
     const std::lock_guard lock(mutex_);
+    if (stumbles_ > 0) {
+        --stumbles_;
+        return {.status = 503, .body = "Service Unavailable", .type = "text/plain"};
+    }
     if (request.method == "POST") {
         const Value question = json::parse(request.body);
         if (path == "/mods/files") return with_data(files_with("id", *question.find("fileIds")));

@@ -42,6 +42,9 @@ public:
     /// "/files/<id>" on the cdn.
     std::string add_file(const File& file);
 
+    /// So many requests get a 503 now, whatever they ask for.
+    void stumble(std::size_t times);
+
 private:
     PretendedAnswer answer(const PretendedRequest& request);
     json::Array search(const PretendedRequest& request) const;
@@ -49,6 +52,7 @@ private:
     json::Array files_with(std::string_view member, const json::Value& values) const;
 
     std::recursive_mutex mutex_; // guards what follows
+    std::size_t stumbles_ = 0;
     std::map<std::uint64_t, json::Value> projects_;
     json::Array files_;                              // the newest first
     std::map<std::uint64_t, std::string> addresses_; // by file; none for a withheld one

@@ -203,12 +203,15 @@ PretendedAnswer PretendedModrinth::find(const PretendedRequest& request) const {
 
 Array PretendedModrinth::versions_of(const std::string& project, const Value& game_versions,
                                      const Value& loaders) const {
+    const auto its_project = projects_.find(project);
+    const bool is_modpack =
+        its_project != projects_.end() && its_project->second.text_at("project_type") == "modpack";
     Array fitting;
     std::copy_if(versions_.rbegin(), versions_.rend(), std::back_inserter(fitting),
                  [&](const Value& version) {
                      return version.text_at("project_id") == project &&
                             offers(*version.find("game_versions"), game_versions) &&
-                            offers(*version.find("loaders"), loaders);
+                            (is_modpack || offers(*version.find("loaders"), loaders));
                  });
     return fitting;
 }

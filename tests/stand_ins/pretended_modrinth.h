@@ -1,5 +1,6 @@
 // Modrinth in the pretended internet: projects, versions, the search, lookups by digest, and the files. To
-// make one thing fail, give the internet another answer for its path afterwards.
+// make one thing fail, give the internet another answer for its path afterwards. Like the real one, it lists
+// a modpack's versions for every loader, whichever is asked for.
 //
 //     PretendedModrinth modrinth(internet);
 //     modrinth.add_project("alpha", "Alpha");

@@ -25,11 +25,14 @@ UserFolders UserFolders::of(const Environment& environment) {
     return folders;
 }
 
-void UserFolders::ensure_path_not_linked(const std::filesystem::path& path) const {
-    const std::filesystem::path data_dir = launcher_data_dir();
+void UserFolders::ensure_path_not_linked(const std::filesystem::path& path,
+                                         const std::filesystem::path& folder) const {
     std::error_code missing;
+    const std::filesystem::path data_dir = launcher_data_dir(),
+                                given = std::filesystem::absolute(folder, missing);
     for (std::filesystem::path at = std::filesystem::absolute(path, missing);; at = at.parent_path()) {
-        if (lies_in(home, at) || lies_in(data_dir, at)) return; // and so is everything above it
+        if (lies_in(home, at) || lies_in(data_dir, at) || lies_in(given, at))
+            return; // and so is everything above it
         const bool may_be_link = at.parent_path() == data_dir && is_folder(at);
         if (!may_be_link && std::filesystem::is_symlink(at, missing)) {
             throw Error("Verknüpfter Pfad wird nicht verändert: " + to_valid_utf8(at.native()));

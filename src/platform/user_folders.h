@@ -20,7 +20,9 @@ struct UserFolders {
     std::filesystem::path secret_file() const { return settings / "torvane-launcher.secret"; }
 
     /// Throws "Verknüpfter Pfad wird nicht verändert: <link>" when the path or a folder above it is a link.
-    /// How the user's home and the launcher's data folder are reached doesn't count, and a folder directly in
-    /// that one may be a link to a larger disk.
-    void ensure_path_not_linked(const std::filesystem::path& path) const;
+    /// How the user's home, the launcher's data folder and the given one are reached doesn't count, and a
+    /// folder directly in the data folder may be a link to a larger disk. Who works on a game directory gives
+    /// that one: it may be a link itself.
+    void ensure_path_not_linked(const std::filesystem::path& path,
+                                const std::filesystem::path& folder = {}) const;
 };

@@ -63,9 +63,7 @@ std::vector<ProfileTreeEntry> walk_profile_tree(const std::filesystem::path& roo
 
 } // namespace
 
-std::vector<ProfileTreeEntry> build_profile_tree_root(const Profiles& profiles,
-                                                      const std::filesystem::path& root) {
-    profiles.user_folders().ensure_path_not_linked(root);
+std::vector<ProfileTreeEntry> build_profile_tree_root(const std::filesystem::path& root) {
     if (!is_folder(root)) throw Error("Spielordner nicht gefunden");
     std::vector<ProfileTreeEntry> entries = walk_profile_tree(root);
     std::stable_sort(entries.begin(), entries.end(),
@@ -78,8 +76,9 @@ std::vector<ProfileTreeEntry> build_profile_file_tree(Profiles& profiles,
                                                       const std::optional<std::string>& directory) {
     if (profile_id) {
         const Profile profile = profiles.find_profile(*profile_id);
-        return build_profile_tree_root(profiles, profiles.resolve_profile_game_dir(profile));
+        return build_profile_tree_root(profiles.resolve_profile_game_dir(profile));
     }
     if (!directory) throw Error("Spielordner auswählen");
-    return build_profile_tree_root(profiles, *directory);
+    profiles.user_folders().ensure_path_not_linked(*directory);
+    return build_profile_tree_root(*directory);
 }

@@ -22,12 +22,11 @@ struct json::Describe<ProfileTreeEntry> {
     static constexpr Info info{"ProfileTreeEntry", fields};
 };
 
-/// The tree below any folder, sorted by path. Throws when the folder is reached by a link, is missing, or
-/// holds more than the page can show.
-std::vector<ProfileTreeEntry> build_profile_tree_root(const Profiles& profiles,
-                                                      const std::filesystem::path& root);
+/// The tree below any folder, sorted by path. Throws when the folder is missing, or holds more than the page
+/// can show.
+std::vector<ProfileTreeEntry> build_profile_tree_root(const std::filesystem::path& root);
 
-/// Of a profile's game directory, or else of a folder that the user chose.
+/// Of a profile's game directory, or else of a folder that the user chose, which no link may lead to.
 std::vector<ProfileTreeEntry> build_profile_file_tree(Profiles& profiles,
                                                       const std::optional<std::string>& profile_id,
                                                       const std::optional<std::string>& directory);

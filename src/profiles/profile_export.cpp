@@ -94,7 +94,7 @@ Selection select_picked_files(const Profiles& profiles, const fs::path& game_dir
         if (repeated) continue;
         like_it.push_back(file);
 
-        profiles.user_folders().ensure_path_not_linked(file);
+        profiles.user_folders().ensure_path_not_linked(file, game_dir);
         if (!is_file(file)) throw Error("Ausgewählte Datei fehlt: " + path);
         selection.files.push_back({file, "game/" + path});
         selection.contents.resourcepacks |= path.starts_with("resourcepacks/");

@@ -101,8 +101,7 @@ ShareDrafts::ShareDrafts(Profiles& profiles, const RunningGames& games, const Se
 Profiles::AtWork ShareDrafts::load_share_source(const std::string& profile_id, std::stop_token stop) const {
     validate_share_id(profile_id);
     if (games_.is_running_or_starting(profile_id)) throw Error("Das Quellprofil bitte zuerst beenden");
-    profiles_.user_folders().ensure_path_not_linked(
-        profiles_.resolve_profile_game_dir(profiles_.find_profile(profile_id)));
+    profiles_.find_profile(profile_id); // throws "Profil nicht gefunden"
     return begin_whole_copy(profiles_, profile_id, std::move(stop));
 }
 
@@ -114,10 +113,10 @@ std::optional<fs::path> ShareDrafts::common_outfits_file() const {
 }
 
 fs::path ShareDrafts::source_file(const fs::path& game_dir, const std::string& path) const {
-    fs::path file = game_dir / path;
-    if (path == packs::shared_outfits_path) file = common_outfits_file().value_or(file);
-    profiles_.user_folders().ensure_path_not_linked(file);
-    return file;
+    const bool is_common = path == packs::shared_outfits_path && common_outfits_file();
+    const fs::path folder = is_common ? settings_.resolve_game_dir() : game_dir;
+    profiles_.user_folders().ensure_path_not_linked(folder / path, folder);
+    return folder / path;
 }
 
 fs::path ShareDrafts::share_draft_dir(const std::string& draft_id) const {

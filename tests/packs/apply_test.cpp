@@ -462,8 +462,9 @@ TEST_F(PackApplyTest, WhatNoPackCanHaveLeftCountsAsChangedAndHoldsNothingElseUp)
     fs::create_symlink("../servers.dat", anna_dir / "config/a.toml");
     put_file(anna_dir / "config/b.toml/inside");
     put_file(anna_dir / "config/c", "a file");
-    fs::rename(ben_dir, folder / "larger disk");
-    fs::create_directory_symlink(folder / "larger disk", ben_dir);
+    const fs::path record = ben_dir / (".torvane-pack-" + pack + ".json");
+    fs::rename(record, folder / "record");
+    fs::create_symlink(folder / "record", record);
 
     EXPECT_EQ(undo(backup), left_as_they_are({ben_dir, anna_dir / "config/a.toml", anna_dir / "config/b.toml",
                                               anna_dir / "config/c/d.toml", anna_dir / "saves/Insel/"}) +
@@ -472,11 +473,38 @@ TEST_F(PackApplyTest, WhatNoPackCanHaveLeftCountsAsChangedAndHoldsNothingElseUp)
     EXPECT_EQ(read_file(anna_dir / "saves/Burg/level.dat"), "mine");
     EXPECT_EQ(read_file(ben_dir / "servers.dat"), "pack");
 
-    fs::remove(ben_dir);
-    fs::rename(folder / "larger disk", ben_dir);
+    fs::rename(folder / "record", record);
+    fs::rename(ben_dir, folder / "larger disk");
+    fs::create_directory_symlink(folder / "larger disk", ben_dir);
     EXPECT_THAT(undo(backup), testing::Not(HasSubstr(ben_dir.string())));
     for (const std::string& path : paths) EXPECT_EQ(read_file(ben_dir / path), "mine");
-    EXPECT_FALSE(fs::exists(ben_dir / (".torvane-pack-" + pack + ".json")));
+    EXPECT_FALSE(fs::exists(record));
+}
+
+TEST_F(PackApplyTest, AProfilesGameDirectoryMayBeALinkButNoOtherThatThePageNames) {
+    const fs::path disk = folder / "larger disk";
+    const std::string path = "config/a.toml";
+    put_file(disk / path, "hers");
+    fs::create_directories(anna_dir.parent_path());
+    fs::create_directory_symlink(disk, anna_dir);
+    EXPECT_EQ(each(call("scan_pack_source", {{"profileId", anna}}), "path"), Names{path});
+    prepare("add_pack_data", {{"profileId", anna}, {"paths", Array{path}}});
+    prepare("update_pack_data", {{"path", path}, {"strategy", "replace"}});
+    put_file(disk / path, "changed");
+    const std::string backup = apply();
+    EXPECT_EQ(read_file(disk / path), "hers");
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(read_file(disk / path), "changed");
+
+    const std::pair<const char*, Object> strict[] = {
+        {"profile_file_tree", {}},
+        {"scan_pack_source", {}},
+        {"add_pack_data", {{"paths", Array{path}}}},
+        {"apply_pack_directory", {{"gameVersion", "1.20.4"}, {"loader", "fabric"}, {"preview", false}}}};
+    for (auto [command, arguments] : strict) {
+        arguments.emplace("directory", anna_dir.string());
+        EXPECT_EQ(say(command, arguments), "Verknüpfter Pfad wird nicht verändert: " + anna_dir.string());
+    }
 }
 
 TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {

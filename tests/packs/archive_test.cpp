@@ -149,4 +149,21 @@ TEST_F(PackArchiveTest, AnExportReplacesNothingAndLeavesNothingThatCouldNotBeImp
     EXPECT_FALSE(fs::exists(archive));
 }
 
+TEST_F(PackArchiveTest, TheFoldersOfAFileAndOfAnExportMayBeLinks) {
+    put_file(folder / "larger disk/a.toml", "a");
+    fs::create_directory_symlink(folder / "larger disk", folder / "Downloads");
+    fs::create_symlink("new.zip", folder / "larger disk/link.zip");
+    prepare("add_pack_file", {{"file", (folder / "Downloads/a.toml").string()},
+                              {"target", "config/a.toml"},
+                              {"gameVersion", ""},
+                              {"loader", ""}});
+    const auto export_to = [&](const fs::path& file) {
+        return say("export_sync_archive", {{"path", file.string()}, {"allowBundledFiles", true}});
+    };
+    EXPECT_EQ(export_to(folder / "Downloads/link.zip"),
+              "Verknüpfter Pfad wird nicht verändert: " + (folder / "Downloads/link.zip").string());
+    EXPECT_EQ(export_to(folder / "Downloads/pack.zip"), (folder / "Downloads/pack.zip").string());
+    EXPECT_EQ(files_below(folder / "larger disk"), (Names{"a.toml", "link.zip", "pack.zip"}));
+}
+
 } // namespace

@@ -25,7 +25,7 @@ protected:
     }
     std::string tree(const fs::path& root) {
         std::string text;
-        for (const ProfileTreeEntry& entry : build_profile_tree_root(profiles, root)) {
+        for (const ProfileTreeEntry& entry : build_profile_tree_root(root)) {
             text += entry.path + (entry.directory ? "/" : "") + (entry.selectable ? " " : "! ");
         }
         return text;
@@ -136,13 +136,18 @@ TEST_F(FileBrowserTest, ShowsTheTreeWithWhatCannotBePicked) {
     EXPECT_EQ(failure({}, ""), "Spielordner nicht gefunden");
     EXPECT_EQ(failure({}, game / "link/b"),
               "Verknüpfter Pfad wird nicht verändert: " + (game / "link").string());
+
+    fs::rename(game, folder / "larger disk");
+    fs::create_directory_symlink(folder / "larger disk", game);
+    EXPECT_EQ(build_profile_file_tree(profiles, id, {}).size(), 12u);
+    EXPECT_EQ(failure({}, game), "Verknüpfter Pfad wird nicht verändert: " + game.string());
 }
 
 TEST_F(FileBrowserTest, BoundsTheTree) {
     fs::path deep = folder / "deep";
     for (int level = 0; level < 32; ++level) deep /= "d";
     make_file(deep / "file");
-    EXPECT_EQ(build_profile_tree_root(profiles, folder / "deep").size(), 33u);
+    EXPECT_EQ(build_profile_tree_root(folder / "deep").size(), 33u);
     make_file(deep / "d/file");
     EXPECT_EQ(error_of([&] { tree(folder / "deep"); }), "Ordnerstruktur ist zu tief");
 }

@@ -162,6 +162,10 @@ TEST_F(ProfileExportTest, HoldsExactlyTheFilesPicked) {
 }
 
 TEST_F(ProfileExportTest, RefusesBeforeItTouchesTheTarget) {
+    // The game directory itself may be a link.
+    fs::create_directories(folder / "larger disk");
+    fs::create_directories(game.parent_path());
+    fs::create_directory_symlink(folder / "larger disk", game);
     make_file(game / "a.txt");
     make_file(game / "config/x");
     make_file(game / ".torvane-launch-args", "--accessToken x");

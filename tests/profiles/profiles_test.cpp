@@ -380,6 +380,14 @@ TEST_F(ProfilesTest, RefusesLinkedPathsBelowTheUsersFolders) {
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/games/inner"); }), "");
     EXPECT_EQ(error_of([&] { below_link.ensure_path_not_linked(folder / "mounted/home/link/inner/new"); }),
               "Verknüpfter Pfad wird nicht verändert: " + (folder / "mounted/home/link").string());
+    const auto from = [&](const fs::path& given, const fs::path& path) {
+        return error_of([&] { below_link.ensure_path_not_linked(path, given); });
+    };
+    const fs::path link = folder / "mounted/home/link";
+    EXPECT_EQ(from(link, link / "inner/new"), "");
+    EXPECT_EQ(from(link / "", link), "");
+    EXPECT_EQ(from(folder / "mounted/home/games", link / "inner"),
+              "Verknüpfter Pfad wird nicht verändert: " + link.string());
     // The profiles may lie on a larger disk, as no setting moves them.
     fs::create_directories(data);
     fs::create_directory_symlink(folder / "real", data / "profiles");

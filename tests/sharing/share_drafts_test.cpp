@@ -198,9 +198,20 @@ TEST_F(ShareDraftsTest, RefusesASourceThatCanNotBeShared) {
         const auto starting = launcher().rooms().profiles.games.begin_profile_launch(profile);
         EXPECT_EQ(prepare({}), "Das Quellprofil bitte zuerst beenden");
     }
+}
+
+TEST_F(ShareDraftsTest, TheProfileAndTheOutfitsMayLieBehindALink) {
+    const std::string outfits = ".torvane/cosmetic-outfits.json";
+    put_file(folder / "larger disk/config/a.toml", "a = 1");
+    put_file(folder / "larger disk" / outfits, R"({"version":1,"outfits":[]})");
     fs::create_directories(game.parent_path());
-    fs::create_symlink(folder.path(), game);
-    EXPECT_EQ(scan(), "Verknüpfter Pfad wird nicht verändert: " + game.native());
+    for (const fs::path& link : {game, folder / "Spiele"})
+        fs::create_directory_symlink(folder / "larger disk", link);
+    json::Value settings = run("get_settings");
+    settings["gameDir"] = (folder / "Spiele").string();
+    run("save_settings", {{"settings", settings}});
+    EXPECT_EQ(offered(), (std::vector<std::string>{"config/a.toml configs", outfits + " outfits"}));
+    EXPECT_EQ(entries_of(prepare({"config/a.toml", outfits})).size(), 3u);
 }
 
 TEST_F(ShareDraftsTest, OneOperationRunsAtATimeAndCanBeCancelledToItsEnd) {

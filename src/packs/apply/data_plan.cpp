@@ -91,7 +91,7 @@ std::set<std::string_view> options_of_each_launch(const Context& context) {
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
                 const ProfileApplyPlan& plan, const PresentWorlds& worlds, const std::stop_token& stop) {
     const fs::path target = plan.game / entry.path, stored = store.path_of(entry.hash);
-    context.base.folders.ensure_path_not_linked(target);
+    context.base.folders.ensure_path_not_linked(target, plan.game);
     const bool exists = path_exists(target, Links::followed);
     const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
     const bool keeps = strategy == "keep" && exists && !is_still_the_packs(context, plan, entry.path, stop);

@@ -95,7 +95,7 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
         ++place;
     }
 
-    context_.base.folders.ensure_path_not_linked(plan_.ownership);
+    context_.base.folders.ensure_path_not_linked(plan_.ownership, plan_.game);
     if (path_exists(plan_.ownership, Links::followed)) {
         const std::string bytes = read_file_capped(plan_.ownership, largest_list);
         target.previous_ownership.emplace(bytes.begin(), bytes.end());

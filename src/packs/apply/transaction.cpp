@@ -34,7 +34,7 @@ TargetState state_of_target(const Context& context, const fs::path& game_dir, co
     else if (!stays_inside(path))
         throw Error(std::string(unsafe_relative_path));
     const fs::path target = game_dir / path;
-    context.base.folders.ensure_path_not_linked(target);
+    context.base.folders.ensure_path_not_linked(target, game_dir);
     if (!path_exists(target, Links::followed)) return std::nullopt;
     return digest_capped(context.base.digests, target, std::move(stop)).sha256;
 }
@@ -61,7 +61,7 @@ void check_profile_targets(const Context& context, const ProfileApplyPlan& plan,
     for (const PackFileHashes* hashes : {&plan.owned, &plan.files}) {
         for (const auto& [path, hash] : *hashes) {
             if (ownership::is_content(path))
-                context.base.folders.ensure_path_not_linked(plan.game / path);
+                context.base.folders.ensure_path_not_linked(plan.game / path, plan.game);
             else
                 paths.emplace(path, std::nullopt);
         }

@@ -318,9 +318,9 @@ void add(Lines& lines, const std::string& heading, const Lines& more) {
 }
 void add(Lines& lines, const Lines& more) { lines.insert(lines.end(), more.begin(), more.end()); }
 
-bool is_linked(const Context& context, const fs::path& path) {
+bool has_linked_record(const Context& context, const UndoTarget& target) {
     try {
-        context.base.folders.ensure_path_not_linked(path);
+        context.base.folders.ensure_path_not_linked(target.ownership, target.game);
         return false;
     } catch (const Error&) {
         return true;
@@ -360,7 +360,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
         if (remainder[place].empty()) continue;
         if (!is_folder(target.game)) {
             notes.push_back("Übersprungen, weil es den Ordner nicht mehr gibt: " + line_of(target.game));
-        } else if (is_linked(context, target.ownership)) {
+        } else if (has_linked_record(context, target)) {
             changed.push_back(line_of(target.game));
         } else {
             places.push_back(place);

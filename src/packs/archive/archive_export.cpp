@@ -75,7 +75,7 @@ void export_sync_archive(const Context& context, const std::string& pack_id, con
     const PackFolder folder = context.store.open(pack_id, stop).folder;
     const Portable portable = load_portable(folder, allow_bundled_files);
     const std::string manifest = json::write_pretty_json(portable);
-    context.base.folders.ensure_path_not_linked(target);
+    context.base.folders.ensure_path_not_linked(target, target.parent_path());
     ensure_free_name(target);
     check_before_writing(portable, manifest.size(), folder.files);
 

@@ -25,6 +25,7 @@ constexpr std::string_view launcher_outfits = "@launcher-outfits";
 PackSource source_of(const Context& context, const SourceChoice& choice) {
     if (choice.profile_id) return resolve_pack_source(context, *choice.profile_id);
     if (!choice.directory) throw Error("Quellordner fehlt");
+    context.base.folders.ensure_path_not_linked(*choice.directory);
     return {*choice.directory, choice.game_version.value_or(""), choice.loader.value_or("")};
 }
 
@@ -84,8 +85,7 @@ void leave_out_edited(const Context& context, const fs::path& game_dir, const st
     });
 }
 
-std::vector<ProfileTreeEntry> outfits_file_in(const Context& context, const fs::path& game_dir) {
-    context.base.folders.ensure_path_not_linked(game_dir);
+std::vector<ProfileTreeEntry> outfits_file_in(const fs::path& game_dir) {
     const fs::path file = game_dir / shared_outfits_path;
     std::error_code missing;
     if (!fs::is_regular_file(file, missing)) return {};
@@ -102,11 +102,13 @@ public:
         for (const fs::path& file : files) pass_over_errors([&] { before_[file] = file_state(file); });
     }
 
-    /// Completes the entry of a file, but for the hash of one that needn't be looked into.
-    DataEntry take(const fs::path& file, DataEntry entry) {
+    /// Completes the entry of a file, but for the hash of one that needn't be looked into. The folder may be
+    /// a link, but nothing on the path in it.
+    DataEntry take(const fs::path& folder, const fs::path& path, DataEntry entry) {
+        const fs::path file = folder / path;
         entry.path = underscore_hud_config_path(entry.path);
         entry.category = classify_pack_data_path(entry.path);
-        context_.base.folders.ensure_path_not_linked(file);
+        context_.base.folders.ensure_path_not_linked(file, folder);
         tokens_.refuse_to_pack(file);
         entry.size = check_file_capped(file, largest_file);
         entry.hash = std::string(64, '0');
@@ -211,9 +213,9 @@ PackSource resolve_pack_source(const Context& context, const std::string& profil
 std::vector<DataEntry> scan_pack_source(const Context& context, const SourceChoice& choice) {
     const PackSource source = source_of(context, choice);
     const std::map<std::string, PackMod> projects = catalogue_projects(context, choice);
-    const std::vector<ProfileTreeEntry> tree =
-        choice.profile_id == launcher_outfits ? outfits_file_in(context, source.game_dir)
-                                              : build_profile_tree_root(context.profiles, source.game_dir);
+    const std::vector<ProfileTreeEntry> tree = choice.profile_id == launcher_outfits
+                                                   ? outfits_file_in(source.game_dir)
+                                                   : build_profile_tree_root(source.game_dir);
     const std::string origin = source.game_version.empty() ? "Eigener Spielordner" : "Profil";
     std::vector<DataEntry> candidates;
     for (const ProfileTreeEntry& file : tree) {
@@ -251,7 +253,7 @@ DataManifest add_pack_data(const Context& context, const std::string& pack_id, c
             pack.add(project->second);
             manifest.remove(path);
         } else {
-            added.push_back(addition.take(source.game_dir / path, entry_from(source, path, origin)));
+            added.push_back(addition.take(source.game_dir, path, entry_from(source, path, origin)));
         }
     }
     manifest.add(std::move(added));
@@ -268,8 +270,8 @@ DataManifest add_pack_file(const Context& context, const std::string& pack_id, c
                            const std::string& loader, std::stop_token stop) {
     const PackFolder folder = context.store.open(pack_id, stop).folder;
     Addition addition(context, folder, {file});
-    const DataEntry entry =
-        addition.take(file, entry_from({{}, game_version, loader}, target, "Eigene Datei"));
+    const DataEntry entry = addition.take(file.parent_path(), file.filename(),
+                                          entry_from({{}, game_version, loader}, target, "Eigene Datei"));
     DataManifest manifest = folder.load_data_manifest();
     manifest.add({entry});
     addition.store(manifest, stop);

@@ -665,7 +665,8 @@ TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(25)) << "five for each";
     EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
 
-    internet.break_down(modrinth.api, 404);
+    internet.break_down(modrinth.api, 429);
+    const std::jthread time = modrinth.hurry(clock());
     EXPECT_TRUE(launch().has_changed);
     EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-1.jar"}));
 }

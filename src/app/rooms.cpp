@@ -48,8 +48,9 @@ ProfileNeighbours Rooms::profile_neighbours() {
         return find_stored_microsoft_account(accounts.vault.load_vault(), account_uuid) != nullptr;
     };
 
+    // The new profile is stored already, and its first launch waits for the list as long as it takes.
     later.sync_mandatory_mods = [this](const Profile& profile, std::stop_token stop) {
-        content.mandatory_mods.sync_mandatory_mods(profile, stop);
+        content.mandatory_mods.sync_mandatory_mods(profile, stop, std::chrono::seconds(5));
     };
 
     later.remove_profile_from_sync_packs = [this](const std::string& profile_id) {

@@ -130,9 +130,10 @@ std::vector<CurseForgeMod> CurseForge::fetch_curseforge_mods(const std::vector<s
 }
 
 std::vector<CurseForgeFile> CurseForge::fetch_curseforge_files(const std::vector<std::uint64_t>& file_ids,
-                                                               std::stop_token stop) const {
+                                                               std::stop_token stop,
+                                                               http::Admission admission) const {
     return ask<std::vector<CurseForgeFile>>(post_list(api_ + "/mods/files", "fileIds", file_ids), stop,
-                                            awaited);
+                                            admission);
 }
 
 CurseForgeFile CurseForge::fetch_curseforge_file(std::uint64_t file_id, std::stop_token stop,

@@ -29,7 +29,8 @@ public:
                                                      std::stop_token stop) const;
     /// Those that it knows, in its own order, by one request.
     std::vector<CurseForgeFile> fetch_curseforge_files(const std::vector<std::uint64_t>& file_ids,
-                                                       std::stop_token stop) const;
+                                                       std::stop_token stop,
+                                                       http::Admission admission = awaited) const;
     CurseForgeFile
     fetch_curseforge_file(std::uint64_t file_id, std::stop_token stop,
                           std::string_view when_unknown = "CurseForge-Datei nicht gefunden") const;

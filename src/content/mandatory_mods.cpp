@@ -415,9 +415,11 @@ std::uint32_t MandatoryMods::apply(const std::string& profile_id, const Mandator
     return list.is_known ? Placing(*this, work, list, std::move(stop)).bring_in_line() : 0;
 }
 
-std::uint32_t MandatoryMods::sync_mandatory_mods(const Profile& profile, std::stop_token stop) {
+std::uint32_t MandatoryMods::sync_mandatory_mods(const Profile& profile, std::stop_token stop,
+                                                 std::optional<std::chrono::milliseconds> limit) {
     if (profile.loader == ModLoader::vanilla) return 0;
-    return apply(profile.id, *ask(GameFilter::of(profile))->wait(stop), stop);
+    const std::optional<MandatoryList> list = ask(GameFilter::of(profile))->wait(stop, limit);
+    return list ? apply(profile.id, *list, stop) : 0;
 }
 
 } // namespace content

@@ -47,8 +47,9 @@ public:
     bool has_had_answer(const Profile& profile) const;
     /// Brings the profile in line with the answer, in its turn. Gives the number of files that were written.
     std::uint32_t apply(const std::string& profile_id, const MandatoryList& list, std::stop_token stop);
-    /// Both. A profile without a loader has none.
-    std::uint32_t sync_mandatory_mods(const Profile& profile, std::stop_token stop);
+    /// Both. A profile without a loader has none. With a limit, a list that comes later changes nothing.
+    std::uint32_t sync_mandatory_mods(const Profile& profile, std::stop_token stop,
+                                      std::optional<std::chrono::milliseconds> limit = {});
 
 private:
     class Placing;

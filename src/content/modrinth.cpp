@@ -84,7 +84,10 @@ Modrinth Modrinth::patient() const {
 http::Response Modrinth::send(const http::Request& request, std::stop_token stop,
                               http::Admission admission) const {
     if (!patience_) return access_.send(request, std::move(stop), admission);
-    return patience_->ask([&] { return access_.send(request, stop, awaited_unless_paused); }, stop);
+    http::Request patient = request;
+    patient.time_limit = std::chrono::minutes(5); // a slow line takes long for hundreds of versions
+    patient.idle_limit = std::chrono::minutes(1);
+    return patience_->ask([&] { return access_.send(patient, stop, awaited_unless_paused); }, stop);
 }
 
 ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
@@ -94,10 +97,10 @@ ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id
 
 template <class T, class AskForOne>
 std::vector<T> Modrinth::ask_for_many(const std::string& path, const Texts& ids, std::stop_token stop,
-                                      AskForOne ask_for_one) const {
+                                      http::Admission admission, AskForOne ask_for_one) const {
     const auto ask_for_all = [&](const Texts& some, std::stop_token inner) {
         const http::Form query = {{"ids", json::write_compact_json(some)}};
-        return ask<std::vector<T>>({.url = api_ + path + query_part(query)}, inner, http::Admission::awaited);
+        return ask<std::vector<T>>({.url = api_ + path + query_part(query)}, inner, admission);
     };
     return fetch_many_projects<T>(ids, std::move(stop), ask_for_all, ask_for_one);
 }
@@ -105,7 +108,7 @@ std::vector<T> Modrinth::ask_for_many(const std::string& path, const Texts& ids,
 std::vector<ModrinthModDetail> Modrinth::fetch_modrinth_projects(const Texts& project_ids,
                                                                  std::stop_token stop) const {
     return ask_for_many<ModrinthModDetail>(
-        "/projects", project_ids, std::move(stop),
+        "/projects", project_ids, std::move(stop), awaited,
         [&](const std::string& id, std::stop_token inner) { return fetch_modrinth_project(id, inner); });
 }
 
@@ -113,11 +116,11 @@ ModrinthVersion Modrinth::fetch_modrinth_version(const std::string& version_id, 
     return ask<ModrinthVersion>({.url = api_ + "/version/" + path_part(version_id)}, stop, awaited);
 }
 
-std::vector<ModrinthVersion> Modrinth::fetch_modrinth_versions(Texts version_ids,
-                                                               std::stop_token stop) const {
+std::vector<ModrinthVersion> Modrinth::fetch_modrinth_versions(Texts version_ids, std::stop_token stop,
+                                                               http::Admission admission) const {
     std::erase_if(version_ids, [](const std::string& id) { return !may_be_an_id(id); });
     return ask_for_many<ModrinthVersion>(
-        "/versions", version_ids, std::move(stop),
+        "/versions", version_ids, std::move(stop), admission,
         [&](const std::string& id, std::stop_token inner) { return fetch_modrinth_version(id, inner); });
 }
 

@@ -47,7 +47,8 @@ public:
     ModrinthVersion fetch_modrinth_version(const std::string& version_id, std::stop_token stop) const;
     /// The same as fetch_modrinth_projects. Other texts may be among the ids, such as a project's name.
     std::vector<ModrinthVersion> fetch_modrinth_versions(std::vector<std::string> version_ids,
-                                                         std::stop_token stop) const;
+                                                         std::stop_token stop,
+                                                         http::Admission admission = awaited) const;
     /// In Modrinth's order: the newest first.
     std::vector<ModrinthVersion> fetch_modrinth_project_versions(const std::string& project_id,
                                                                  const GameFilter& filter,
@@ -75,7 +76,7 @@ public:
 private:
     template <class T, class AskForOne>
     std::vector<T> ask_for_many(const std::string& path, const std::vector<std::string>& ids,
-                                std::stop_token stop, AskForOne ask_for_one) const;
+                                std::stop_token stop, http::Admission admission, AskForOne ask_for_one) const;
     VersionsOfFiles ask_about_files(const std::string& path, json::Object question,
                                     const std::vector<std::string>& sha512s, std::stop_token stop) const;
 

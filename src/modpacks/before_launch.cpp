@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/maker_packs.h"
+#include "modpacks/maker_services.h"
 #include "modpacks/mod_archives.h"
 #include "modpacks/pack_state.h"
 #include "versions/download_progress.h"
@@ -93,11 +94,21 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         return true;
     }
 
+    if (is_whole) {
+        try {
+            check_services_answer(context, work, *detail, stop);
+        } catch (const Error&) {
+            return false; // the pack is as good as it was, and its next version can wait
+        }
+    }
+
     emit_download_init(context.base.events, "Modpack wird repariert…", 3);
     try {
         // A site that has failed isn't asked again: this throws what it said.
-        refresh_torvane_modpack(context.patient(), work, std::move(*state), **question.answer->wait(stop),
-                                stop);
+        detail = *question.answer->wait(stop);
+        if (!is_whole && changes_game(work.profile, detail->modpack))
+            check_services_answer(context, work, *detail, stop);
+        refresh_torvane_modpack(context.patient(), work, std::move(*state), *detail, stop);
     } catch (const Error& error) {
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
         throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);

@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/maker_files.h"
+#include "modpacks/maker_services.h"
 #include "modpacks/mod_archives.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
@@ -138,6 +139,10 @@ bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack) {
             profile.loaderVersion == loader_version);
 }
 
+bool changes_game(const Profile& profile, const content::TorvaneModpack& pack) {
+    return profile.version != pack.mcVersion || profile.loader != parse_torvane_modpack_loader(pack.loader);
+}
+
 void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
                  std::stop_token stop) {
     const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
@@ -199,6 +204,7 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
+    if (changes_game(work.profile, detail.modpack)) check_services_answer(context, work, detail, stop);
     return refresh_torvane_modpack(context.patient(), work, std::move(*state), detail, stop, job);
 }
 

@@ -22,6 +22,8 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
 
 /// Whether the profile has the game version and loader that the pack names. Throws for an unknown loader.
 bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack);
+/// Whether that brings another game version or loader, for which the profile's mods weren't made.
+bool changes_game(const Profile& profile, const content::TorvaneModpack& pack);
 /// Gives them to it.
 void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
                  std::stop_token stop);

@@ -136,6 +136,19 @@ TEST_F(MandatoryModsTest, AnUnreadableListChangesNothingAndAnEmptyOneLeavesTheFi
     EXPECT_EQ(mods(), (Names{"mine.jar", "next.jar"}));
 }
 
+TEST_F(MandatoryModsTest, ANewProfileIsThereBeforeASilentServiceGivesUp) {
+    const auto begin = std::chrono::steady_clock::now();
+    internet.answer(PretendedCatalog::content, "/api/mandatory-mods",
+                    PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const Value created =
+        run("create_profile", {{"name", "Neu"}, {"version", "1.20.4"}, {"loader", "fabric"}});
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20)) << "it would take 45";
+    Rooms& rooms = launcher().rooms();
+    EXPECT_FALSE(
+        rooms.content.mandatory_mods.has_had_answer(rooms.profiles.store.find_profile(created.text_at("id"))))
+        << "the first launch waits for the list";
+}
+
 // A launch waits for one that it has never had.
 TEST_F(MandatoryModsTest, AnEmptyListIsAnAnswerForItsGameAndAFailureIsNone) {
     const auto has_had_answer = [&] {

@@ -598,4 +598,77 @@ TEST_F(MakerPackTest, TheQueueReinstallsOnlyThePackThatTheProfileHolds) {
     EXPECT_EQ(mods(), Names{"a.jar"});
 }
 
+/// Installed for 1.20.4; the site has its next version, which is for 1.21.1.
+class MovingPackTest : public MakerPackTest {
+protected:
+    MovingPackTest() {
+        publish(1, "1.20.4");
+        install();
+        publish(2, "1.21.1");
+    }
+    /// A mod from each platform, and one with a link of its own.
+    void publish(std::uint64_t release, const std::string& game_version) {
+        const std::string number = std::to_string(release), end = "-" + number + ".jar";
+        modrinth.add_version(
+            {.id = "m" + number, .project = "m", .filename = "m" + end, .game_versions = {game_version}});
+        offered(release, "c" + end);
+        site.set_modpack("p",
+                         {with(platform_mod("modrinth", "m" + number), {{"id", "m"}}),
+                          platform_mod("curseforge", number), linked_mod("l", "l" + end)},
+                         {}, {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
+    }
+    std::string game_version() { return profiles().back().text_at("version"); }
+    std::string failure_of_launch() {
+        return error_of([&] { launch(); });
+    }
+
+    const Names before{"c-1.jar", "l-1.jar", "m-1.jar"}, after{"c-2.jar", "l-2.jar", "m-2.jar"};
+    const std::string not_repaired = "Modpack konnte nicht repariert werden: ";
+};
+
+TEST_F(MovingPackTest, StaysAsItIsUntilAllItsServicesAnswer) {
+    const std::string hosts[] = {modrinth.api, modrinth.cdn, curseforge.api, curseforge.cdn, site.content};
+    for (const std::string& host : hosts) {
+        internet.break_down(host, 503);
+        EXPECT_FALSE(launch().has_changed) << host;
+        EXPECT_THAT(json::write_compact_json(update()), testing::HasSubstr("503 Service Unavailable"));
+        EXPECT_EQ(game_version(), "1.20.4") << host;
+        EXPECT_EQ(mods(), before) << host;
+    }
+    internet.break_down("", 0);
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), after);
+
+    internet.forget_requests();
+    EXPECT_FALSE(launch().has_changed);
+    EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
+TEST_F(MovingPackTest, NeedsItsServicesForARepairOnlyWhenTheGameChanges) {
+    fs::remove(dir / "mods/l-1.jar");
+    internet.break_down(modrinth.api, 503);
+    EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "HTTP status server error (503"));
+    EXPECT_EQ(game_version(), "1.20.4");
+
+    publish(3, "1.20.4");
+    EXPECT_EQ(failure_of_launch(), "");
+    EXPECT_EQ(mods(), (Names{"c-3.jar", "l-3.jar", "m-1.jar"}));
+}
+
+TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
+    internet.answer(modrinth.cdn, "/data/m2", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_FALSE(launch().has_changed);
+    fs::remove(dir / "mods/l-1.jar");
+    EXPECT_EQ(failure_of_launch(), not_repaired + "Modrinth antwortet nicht");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(25)) << "five for each";
+    EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
+
+    internet.break_down(modrinth.api, 429);
+    const std::jthread time = modrinth.hurry(clock());
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-1.jar"}));
+}
+
 } // namespace

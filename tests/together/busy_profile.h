@@ -56,7 +56,8 @@ protected:
     void stage_sync();
     void end_game();
 
-    /// From now on, requests for this get their answer only when the gate is opened, or all are.
+    /// From now on, requests for this get their answer only when the gate is opened, or all are. That it is
+    /// there is told at once.
     Gate& hold_up(const std::string& host, const std::string& path, PretendedAnswer answer);
     void hold_up_mod(const std::string& name);
     void wait_until_asked_for(const std::string& name);

@@ -6,6 +6,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using testing::ContainsRegex, testing::Not;
@@ -146,8 +148,8 @@ std::string BusyProfile::failure_of(Call call) { return launcher->answer_to(call
 
 Gate& BusyProfile::hold_up(const std::string& host, const std::string& path, PretendedAnswer answer) {
     const std::shared_ptr<Gate> gate = gates_.emplace_back(std::make_shared<Gate>());
-    internet.answer(host, path, [gate, answer](const PretendedRequest&) {
-        gate->wait();
+    internet.answer(host, path, [gate, answer](const PretendedRequest& request) {
+        if (request.method != "HEAD") gate->wait();
         return answer;
     });
     return *gate;
@@ -160,7 +162,10 @@ void BusyProfile::hold_up_mod(const std::string& name) {
 
 void BusyProfile::wait_until_asked_for(const std::string& name) {
     const auto [host, path] = address_of_mod(name);
-    EXPECT_TRUE(eventually([&] { return !internet.requests(host, path).empty(); })) << name;
+    const auto is_under_way = [&] {
+        return std::ranges::count(internet.requests(host, path), "GET", &PretendedRequest::method) > 0;
+    };
+    EXPECT_TRUE(eventually(is_under_way)) << name;
 }
 
 void BusyProfile::release() {

@@ -60,15 +60,16 @@ void check_header(const std::string& name, const std::string& value) {
 Message message_for(const Client& client, const Request& request, Load load) {
     Message message;
     message.address = Address::parse(request.url);
-    if (load == Load::file || request.idle_limit) {
+    if (load == Load::file || (request.idle_limit && !request.time_limit)) {
         message.may_be_compressed = false;
-        message.idle_limit = request.idle_limit.value_or(idle_limit_of_files);
+        message.idle_limit = idle_limit_of_files;
     } else {
         auto usual_limit =
             is_auth_service_host(message.address.host) ? sign_in_time_limit : general_time_limit;
         message.time_limit =
             request.time_limit ? request.time_limit : client.time_limit.value_or(usual_limit);
     }
+    if (request.idle_limit) message.idle_limit = *request.idle_limit;
     message.method = request.method;
     message.headers = request.headers;
     if (request.body) message.body = *request.body;

@@ -439,6 +439,10 @@ TEST_F(WebTest, AnUploadMayTakeLongAsLongAsItMoves) {
 
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 3000});
     EXPECT_THROW(send({.url = "https://a.example.net/", .idle_limit = 100ms}), http::TimedOut);
+    EXPECT_EQ(internet.requests().back().header("accept-encoding"), "") << "a file comes as it is";
+    EXPECT_THROW(send({.url = "https://a.example.net/", .time_limit = 1min, .idle_limit = 100ms}),
+                 http::TimedOut);
+    EXPECT_NE(internet.requests().back().header("accept-encoding"), "") << "a text doesn't";
 }
 
 TEST_F(WebTest, AnUploadMovesAsLongAsASlowLineTakesIt) {

@@ -17,7 +17,6 @@ protected:
 } // namespace
 
 TEST_F(LoaderInstallationTest, KeepsTheRecordAsItsServiceHasIt) {
-    install_java(data / "java/jre-17", "17.0.2");
     const json::Value served = publish_loader(minecraft, ModLoader::fabric, "0.15.7");
     choose(ModLoader::fabric, "0.15.7");
     EXPECT_EQ(status(), "false");
@@ -36,7 +35,6 @@ TEST_F(LoaderInstallationTest, KeepsTheRecordAsItsServiceHasIt) {
 }
 
 TEST_F(LoaderInstallationTest, RefusesWhatIsNoLoader) {
-    install_java(data / "java/jre-17", "17.0.2");
     auto install_answer = [&](const std::string& record_text, int code = 200) {
         internet.answer("meta.quiltmc.org", "/v3/versions/loader/1.20.4/1/profile/json",
                         PretendedAnswer{.status = code, .body = record_text});

@@ -9,6 +9,7 @@ class LoadersTest : public VersionsTest {
 protected:
     LoadersTest() {
         minecraft.publish();
+        install_java(data / "java/jre-17", "17.0.2");
         add_loader_commands(commands, web, profiles, preparation, java, installation);
     }
 

@@ -41,6 +41,15 @@ void write_launcher_profiles_stub(const fs::path& shared) {
         write_file_atomic(file, R"({"profiles":{},"settings":{},"version":3})");
 }
 
+/// Installers take any jar of the game that is there, also one that was left half-written. Without the game's
+/// record nobody knows whether it is whole.
+void ensure_game_jar(GameDownloads& downloads, const fs::path& jar, const std::optional<VersionDetail>& game,
+                     std::stop_token stop) {
+    if (!game || !game->downloads) return remove_quietly(jar);
+    const DownloadEntry& client = game->downloads->client;
+    downloads.ensure({jar, client.url, expected_file(client)}, FileCheck::digest, stop);
+}
+
 } // namespace
 
 LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& downloads, http::Web& web,
@@ -100,7 +109,10 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
                                        std::stop_token stop) {
     constexpr std::size_t longest_output = 16 << 20;
     const fs::path shared = settings_.resolve_game_dir(), record = record_of(profile);
+    const GameFolders folders(shared);
+    const std::optional<VersionDetail> game = read_version_record(folders.version_record(profile.version));
     write_launcher_profiles_stub(shared);
+    ensure_game_jar(downloads_, folders.client_jar(profile.version), game, stop);
     const GameFile installer = installer_of(profile);
     downloads_.ensure(installer, FileCheck::digest, stop);
 

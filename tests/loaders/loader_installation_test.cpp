@@ -99,6 +99,23 @@ TEST_F(LoaderInstallationTest, RunsAnInstallerToItsEnd) {
     EXPECT_EQ(status(), "false");
 }
 
+TEST_F(LoaderInstallationTest, GivesAnInstallerAWholeGame) {
+    publish_loader(minecraft, ModLoader::forge, "49");
+    choose(ModLoader::forge, "49");
+    const std::string whole = read_file(pretended_jar("game"));
+    const std::filesystem::path game_folder = shared / "versions/1.20.4";
+    for (const bool has_record : {false, true}) {
+        if (has_record)
+            write_file_atomic(game_folder / "1.20.4.json", json::write_compact_json(minecraft.record));
+        for (const std::string& damaged : {whole.substr(0, 1000), std::string(whole.size(), '0')}) {
+            write_file_atomic(game_folder / "1.20.4.jar", damaged);
+            EXPECT_EQ(install(), R"("1.20.4-forge-49")");
+            EXPECT_TRUE(read_file(game_folder / "1.20.4.jar") == whole);
+        }
+    }
+    EXPECT_EQ(internet.requests("piston-data.mojang.com").size(), 2u);
+}
+
 TEST_F(LoaderInstallationTest, RunsAnInstallerInAFolderOfAnyNameWithoutAUtf8Locale) {
     settings.change([&](LauncherSettings& changed) { changed.gameDir = folder / "Spaß"; });
     publish_loader(minecraft, ModLoader::forge, "49");

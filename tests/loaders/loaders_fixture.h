@@ -2,12 +2,14 @@
 #pragma once
 
 #include "loaders/loader_commands.h"
+#include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 #include "versions/versions_fixture.h"
 
 class LoadersTest : public VersionsTest {
 protected:
     LoadersTest() {
+        make_playable(minecraft);
         minecraft.publish();
         install_java(data / "java/jre-17", "17.0.2");
         add_loader_commands(commands, web, profiles, preparation, java, installation);

@@ -146,9 +146,7 @@ JavaRange GamePreparation::suitable_java(const Profile& profile, std::stop_token
     std::optional<VersionDetail> record = read_version_record(folders.version_record(profile.version));
     if (!record && !knows_java_major(profile.version))
         record = ensure_version_record(folders, profile.version, stop);
-    std::optional<std::uint32_t> major;
-    if (record && record->javaVersion) major = record->javaVersion->majorVersion;
-    return java_range(profile, major);
+    return java_range(profile, java_major_of(record));
 }
 
 VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders, const std::string& id,
@@ -210,7 +208,7 @@ void GamePreparation::install_loader(Run& run) {
         }
     });
     const JavaRuntimeInfo java = ensure_java(run, java_range(run.profile, game.java_major), run.stop);
-    loaders_.install(run.profile, java.path, run.stop);
+    loaders_.install(run.profile, java, run.stop);
 }
 
 JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::stop_token stop) {

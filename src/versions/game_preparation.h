@@ -37,7 +37,7 @@ struct PreparedGame {
 struct LoaderInstaller {
     std::function<bool(const Profile&)> is_installed;
     /// Installs the profile's loader into the shared game folder, anew when its record is damaged.
-    std::function<void(const Profile&, const std::string& java, std::stop_token)> install;
+    std::function<void(const Profile&, const JavaRuntimeInfo& java, std::stop_token)> install;
 };
 
 class GamePreparation {

@@ -33,7 +33,7 @@ protected:
 
     PretendedMinecraft minecraft{internet};
     Profile profile;
-    LoaderInstallation installation{settings, downloads, web, environment};
+    LoaderInstallation installation{settings, downloads, java, web, environment};
     GamePreparation preparation{settings, profiles, versions, java, downloads, events, {}};
     Commands commands;
 };

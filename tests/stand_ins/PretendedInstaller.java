@@ -10,7 +10,8 @@ import java.util.jar.JarFile;
 /**
  * What tests run in the place of a mod loader's installer. Like a real one it insists on a folder with launcher
  * profiles; then it puts there what it carries below "files", in its order: first a version's record, then libraries.
- * The game's own jar, below "game", it takes as it is there, and makes it only when it is missing.
+ * The game's own jar, below "game", it takes as it is there, and makes it only when it is missing. In the end it
+ * complains where Java packs other bytes than its maker's did: here one that runs with -DpacksOtherBytes=true.
  */
 public final class PretendedInstaller {
     public static void main(String[] arguments) throws Exception {
@@ -33,6 +34,10 @@ public final class PretendedInstaller {
                 }
                 if (isGame) new JarFile(target.toFile()).close();
             }
+        }
+        if (Boolean.getBoolean("packsOtherBytes")) {
+            System.out.println("Processor failed, invalid outputs:");
+            System.exit(1);
         }
     }
 }

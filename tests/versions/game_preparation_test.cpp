@@ -226,9 +226,9 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     profile.loader = ModLoader::fabric;
     profile.loaderVersion = "0.15";
 
-    loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
+    loaders.install = [&](const Profile& installed, const JavaRuntimeInfo& program, std::stop_token) {
         EXPECT_EQ(installed.loaderVersion, "0.15");
-        EXPECT_EQ(program, data / "java/jre-17/bin/java");
+        EXPECT_EQ(program.path, data / "java/jre-17/bin/java");
         write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
                           R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4","logging":{},
                               "arguments":{"jvm":["-Dloader"],"game":["--loader"]},
@@ -264,7 +264,7 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     profile.loaderVersion = "49";
     const std::filesystem::path made = shared / "libraries/made.jar";
     int runs = 0;
-    loaders.install = [&](const Profile&, const std::string&, std::stop_token) {
+    loaders.install = [&](const Profile&, const JavaRuntimeInfo&, std::stop_token) {
         ++runs;
         write_file_atomic(made, "made");
         write_file_atomic(

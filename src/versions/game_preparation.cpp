@@ -198,10 +198,12 @@ void GamePreparation::install_loader(Run& run) {
         throw Error("Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.");
     const ResolvedVersion game(run.profile.version,
                                ensure_version_record(run.folders, run.profile.version, run.stop), {});
-    // An installer takes its time. Most of what is to be fetched are assets, and they need no loader.
+    // An installer takes its time. Most of what is to be fetched are assets, and they need no loader. It has
+    // one connection and five minutes for its own files: on a slow line more than one beside it is too much.
+    const std::size_t parallel = is_forge(run.profile.loader) ? 1 : run.parallel;
     const std::jthread ahead([&](std::stop_token enough) {
         try {
-            ensure_assets(downloads_, game.asset_index, run.folders, run.parallel, FileCheck::size, enough,
+            ensure_assets(downloads_, game.asset_index, run.folders, parallel, FileCheck::size, enough,
                           [](auto&) {});
         } catch (const std::exception&) {
             // They are asked for again when it is their turn.

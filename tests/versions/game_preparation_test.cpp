@@ -280,6 +280,42 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     EXPECT_EQ(runs, 2);
 }
 
+TEST_F(GamePreparationTest, LeavesTheLineToAnInstaller) {
+    std::map<std::string, std::string> assets;
+    for (int i = 0; i < 40; ++i) {
+        const std::string content = "asset " + std::to_string(i),
+                          hash = minecraft.add_asset(content, content);
+        assets["/" + hash.substr(0, 2) + "/" + hash] = content;
+    }
+    minecraft.publish();
+    std::atomic<int> under_way = 0, most = 0, asked = 0;
+    PretendedService slow(internet);
+    for (const auto& [path, content] : assets) {
+        slow.answer("resources.download.minecraft.net", path, [&](const PretendedRequest&) {
+            most = std::max<int>(most, ++under_way);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            --under_way;
+            ++asked;
+            return PretendedAnswer{.body = content};
+        });
+    }
+    profile.loaderVersion = "49";
+    for (const ModLoader loader : {ModLoader::forge, ModLoader::neoforge, ModLoader::fabric}) {
+        profile.loader = loader;
+        std::filesystem::remove_all(shared / "assets");
+        most = asked = 0;
+        loaders.install = [&](const Profile&, const JavaRuntimeInfo&, std::stop_token) {
+            while (asked < 20) std::this_thread::yield();
+            EXPECT_EQ(most == 1, loader != ModLoader::fabric) << most;
+            const std::string id = installed_version_id(profile);
+            write_file_atomic(shared / "versions" / id / (id + ".json"),
+                              R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4"})");
+        };
+        prepare();
+        EXPECT_GT(most, 1);
+    }
+}
+
 TEST_F(GamePreparationTest, StartsTheOldestGamesWithJava8Only) {
     minecraft.record["mainClass"] = "net.minecraft.launchwrapper.Launch";
     minecraft.record["javaVersion"]["majorVersion"] = 8u;

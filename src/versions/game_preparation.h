@@ -65,7 +65,9 @@ private:
                                         std::stop_token stop);
     ResolvedVersion resolve_version(Run& run);
     void install_loader(Run& run);
-    JavaRuntimeInfo ensure_java(Run& run, JavaRange range, std::stop_token stop);
+    JavaRuntimeInfo ensure_java_to_play(Run& run, const ResolvedVersion& version, std::stop_token stop);
+    JavaRuntimeInfo ensure_java(Run& run, JavaRange range, std::stop_token stop,
+                                bool another_would_do = false);
 
     const Settings& settings_;
     Profiles& profiles_;

@@ -336,6 +336,57 @@ TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
     EXPECT_EQ(prepare().java.version, 21u);
     profile.javaVersion = 17;
     EXPECT_EQ(prepare().java.version, 17u);
+
+    // Also where a loader would rather have another.
+    profile.loader = ModLoader::fabric;
+    profile.loaderVersion = "0.15";
+    write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
+                      R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4"})");
+    profile.javaVersion = 21;
+    EXPECT_EQ(prepare().java.version, 21u);
+    profile.javaVersion.reset();
+    EXPECT_EQ(prepare().java.version, 17u);
+}
+
+TEST_F(GamePreparationTest, PlaysWithALoaderInTheLowestJava) {
+    PretendedMinecraft newer(internet, "26.2");
+    newer.record["javaVersion"]["majorVersion"] = 97u; // which no machine has
+    newer.publish();
+    install_java(folder / "home", "99.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    profile.version = newer.version;
+    EXPECT_EQ(prepare().java.version, 99u) << "without a loader";
+    profile.loader = ModLoader::fabric;
+    profile.loaderVersion = "0.17";
+    write_file_atomic(shared / "versions/fabric-loader-0.17-26.2/fabric-loader-0.17-26.2.json",
+                      R"({"id":"f","mainClass":"Loader","inheritsFrom":"26.2"})");
+
+    // Java's service accepts and says nothing, or stops before the file.
+    const std::string service = "api.adoptium.net", address = "/v3/assets/latest/97/hotspot";
+    const auto falls_back = [&] {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(prepare().java.version, 99u);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+    };
+    internet.answer(service, address, PretendedAnswer{.delay_milliseconds = 100'000});
+    falls_back();
+    publish_java(internet, 97);
+    internet.answer("files.example.net", "/jre-97.tar.gz", PretendedAnswer{.delay_milliseconds = 100'000});
+    falls_back();
+
+    publish_java(internet, 97);
+    const std::filesystem::path own = data / "java/jre-97/jdk";
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(prepare().java.path, own / "bin/java");
+    // It can't run here any more, and would be no better if it were fetched again.
+    install_program(own, "exit 1");
+    requests();
+    falls_back();
+    EXPECT_EQ(requests(), "");
+
+    // The service wants to be left alone.
+    std::filesystem::remove_all(own);
+    internet.answer(service, address, PretendedAnswer{.status = 429, .headers = {{"Retry-After", "30"}}});
+    falls_back();
 }
 
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {

@@ -94,8 +94,8 @@ TEST_F(LoaderInstallationTest, RunsAnInstallerToItsEnd) {
                     "/releases/net/neoforged/neoforge/20/neoforge-20-installer.jar.sha1",
                     PretendedAnswer{.status = 404});
     choose(ModLoader::neoforge, "20");
-    EXPECT_TRUE(
-        install().starts_with("NeoForge installer fehlgeschlagen:\nError: Invalid or corrupt jarfile"));
+    // Each Java has its own words for it.
+    EXPECT_TRUE(install().starts_with("NeoForge installer fehlgeschlagen:\nError: "));
     EXPECT_EQ(status(), "false");
 }
 

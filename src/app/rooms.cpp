@@ -64,7 +64,7 @@ LoaderInstaller Rooms::loader_installer() {
     later.is_installed = [this](const Profile& profile) {
         return loaders.installation.is_installed(profile);
     };
-    later.install = [this](const Profile& profile, const std::string& java, std::stop_token stop) {
+    later.install = [this](const Profile& profile, const JavaRuntimeInfo& java, std::stop_token stop) {
         loaders.installation.install(profile, java, stop);
     };
     return later;

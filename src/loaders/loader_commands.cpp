@@ -7,7 +7,7 @@ std::string install_loader(const Profile& profile, GamePreparation& preparation,
     if (profile.loader == ModLoader::vanilla) return profile.version;
     if (!profile.loaderVersion) throw Error("Keine Loader-Version im Profil gesetzt");
     const JavaRange range = preparation.suitable_java(profile, stop);
-    return installation.install(profile, java.find_java_executable(range, stop).path, stop);
+    return installation.install(profile, java.find_java_executable(range, stop), stop);
 }
 
 void add_loader_commands(Commands& commands, http::Web& web, Profiles& profiles, GamePreparation& preparation,

@@ -41,12 +41,21 @@ void write_launcher_profiles_stub(const fs::path& shared) {
         write_file_atomic(file, R"({"profiles":{},"settings":{},"version":3})");
 }
 
+/// Installers take any jar of the game that is there, also one that was left half-written. Without the game's
+/// record nobody knows whether it is whole.
+void ensure_game_jar(GameDownloads& downloads, const fs::path& jar, const std::optional<VersionDetail>& game,
+                     std::stop_token stop) {
+    if (!game || !game->downloads) return remove_quietly(jar);
+    const DownloadEntry& client = game->downloads->client;
+    downloads.ensure({jar, client.url, expected_file(client)}, FileCheck::digest, stop);
+}
+
 } // namespace
 
-LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& downloads, http::Web& web,
-                                       const Environment& environment,
+LoaderInstallation::LoaderInstallation(const Settings& settings, GameDownloads& downloads, JavaRuntimes& java,
+                                       http::Web& web, const Environment& environment,
                                        std::chrono::milliseconds installer_time)
-    : settings_(settings), downloads_(downloads), web_(web), environment_(environment),
+    : settings_(settings), downloads_(downloads), java_(java), web_(web), environment_(environment),
       installer_time_(installer_time) {}
 
 bool LoaderInstallation::is_installed(const Profile& profile) const {
@@ -57,7 +66,7 @@ bool LoaderInstallation::is_installed(const Profile& profile) const {
     return !path_exists(installer_of(profile).path, Links::followed);
 }
 
-std::string LoaderInstallation::install(const Profile& profile, const std::string& java,
+std::string LoaderInstallation::install(const Profile& profile, const JavaRuntimeInfo& java,
                                         std::stop_token stop) {
     const std::string id = installed_version_id(profile);
     if (profile.loader == ModLoader::vanilla) return id;
@@ -96,18 +105,22 @@ void LoaderInstallation::install_from_service(const Profile& profile, std::stop_
                       });
 }
 
-void LoaderInstallation::run_installer(const Profile& profile, const std::string& java,
+void LoaderInstallation::run_installer(const Profile& profile, const JavaRuntimeInfo& java,
                                        std::stop_token stop) {
     constexpr std::size_t longest_output = 16 << 20;
     const fs::path shared = settings_.resolve_game_dir(), record = record_of(profile);
+    const GameFolders folders(shared);
+    const std::optional<VersionDetail> game = read_version_record(folders.version_record(profile.version));
     write_launcher_profiles_stub(shared);
+    ensure_game_jar(downloads_, folders.client_jar(profile.version), game, stop);
     const GameFile installer = installer_of(profile);
     downloads_.ensure(installer, FileCheck::digest, stop);
 
     const std::string subject =
         profile.loader == ModLoader::forge ? "Forge installer " : "NeoForge installer ";
     Process::Options options;
-    options.arguments = {java, "-Djava.awt.headless=true", "-jar", installer.path, "--installClient", shared};
+    options.arguments = {java.path,      "-Djava.awt.headless=true", "-jar",
+                         installer.path, "--installClient",          shared};
     options.folder = shared;
     options.variables = environment_.variables;
     ensure_utf8_locale(options.variables);
@@ -123,6 +136,15 @@ void LoaderInstallation::run_installer(const Profile& profile, const std::string
     if (run.timed_out || run.exit.code != 0) remove_quietly(record);
     if (run.timed_out)
         throw Error(subject + "Timeout (5 Minuten überschritten — Netzwerkproblem oder JAR-Fehler)");
+    // It packs jars and compares them with known digests. Some systems' Java packs other bytes, ours never.
+    const bool packs_other_bytes = (run.output + run.errors).find("invalid outputs") != std::string::npos;
+    if (packs_other_bytes && java.source != "bundled") {
+        const std::uint32_t major = required_java_major(profile, java_major_of(game));
+        const JavaRuntimeInfo own =
+            with_prefix("Java " + std::to_string(major) + " konnte nicht heruntergeladen werden: ",
+                        [&] { return java_.download_java_runtime(major, stop); });
+        return run_installer(profile, own, stop);
+    }
     remove_quietly(installer.path);
     if (run.exit.code != 0) {
         throw Error(subject + "fehlgeschlagen:\n" + to_valid_utf8(run.errors) + "\n" +

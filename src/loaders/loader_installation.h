@@ -8,6 +8,7 @@
 #include "profiles/profile.h"
 #include "settings/settings.h"
 #include "versions/game_downloads.h"
+#include "versions/java_runtimes.h"
 
 #include <chrono>
 #include <filesystem>
@@ -16,7 +17,7 @@
 
 class LoaderInstallation {
 public:
-    LoaderInstallation(const Settings& settings, GameDownloads& downloads, http::Web& web,
+    LoaderInstallation(const Settings& settings, GameDownloads& downloads, JavaRuntimes& java, http::Web& web,
                        const Environment& environment,
                        std::chrono::milliseconds installer_time = std::chrono::minutes(5));
 
@@ -25,16 +26,17 @@ public:
 
     /// Installs the loader version that the profile names, and gives the name of its folder in "versions".
     /// What is there stays, but an installer runs again: it puts right what was damaged.
-    std::string install(const Profile& profile, const std::string& java, std::stop_token stop);
+    std::string install(const Profile& profile, const JavaRuntimeInfo& java, std::stop_token stop);
 
 private:
     void install_from_service(const Profile& profile, std::stop_token stop);
-    void run_installer(const Profile& profile, const std::string& java, std::stop_token stop);
+    void run_installer(const Profile& profile, const JavaRuntimeInfo& java, std::stop_token stop);
     std::filesystem::path record_of(const Profile& profile) const;
     GameFile installer_of(const Profile& profile) const;
 
     const Settings& settings_;
     GameDownloads& downloads_;
+    JavaRuntimes& java_;
     http::Web& web_;
     const Environment& environment_;
     const std::chrono::milliseconds installer_time_;

@@ -4,7 +4,7 @@
 
 LoadersRoom::LoadersRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles,
                          VersionsRoom& versions)
-    : installation(settings.store, versions.downloads, base.web, base.environment) {
+    : installation(settings.store, versions.downloads, versions.java, base.web, base.environment) {
     add_loader_commands(base.commands, base.web, profiles.store, versions.preparation, versions.java,
                         installation);
 }

@@ -111,7 +111,7 @@ PreparedGame GamePreparation::prepare(const Profile& profile, const Options& opt
     GameFilesResult found;
     const std::vector<Tasks::Body> steps = {
         [&](std::stop_token inner) {
-            game.java = ensure_java(run, java_to_play_with(profile, version), inner);
+            game.java = ensure_java_to_play(run, version, inner);
             progress.finish(Step::java);
         },
         [&](std::stop_token inner) {
@@ -146,9 +146,7 @@ JavaRange GamePreparation::suitable_java(const Profile& profile, std::stop_token
     std::optional<VersionDetail> record = read_version_record(folders.version_record(profile.version));
     if (!record && !knows_java_major(profile.version))
         record = ensure_version_record(folders, profile.version, stop);
-    std::optional<std::uint32_t> major;
-    if (record && record->javaVersion) major = record->javaVersion->majorVersion;
-    return java_range(profile, major);
+    return java_range(profile, java_major_of(record));
 }
 
 VersionDetail GamePreparation::ensure_version_record(const GameFolders& folders, const std::string& id,
@@ -200,20 +198,38 @@ void GamePreparation::install_loader(Run& run) {
         throw Error("Keine Loader-Version im Profil gesetzt. Bitte Loader-Version auswählen.");
     const ResolvedVersion game(run.profile.version,
                                ensure_version_record(run.folders, run.profile.version, run.stop), {});
-    // An installer takes its time. Most of what is to be fetched are assets, and they need no loader.
+    // An installer takes its time. Most of what is to be fetched are assets, and they need no loader. It has
+    // one connection and five minutes for its own files: on a slow line more than one beside it is too much.
+    const std::size_t parallel = is_forge(run.profile.loader) ? 1 : run.parallel;
     const std::jthread ahead([&](std::stop_token enough) {
         try {
-            ensure_assets(downloads_, game.asset_index, run.folders, run.parallel, FileCheck::size, enough,
+            ensure_assets(downloads_, game.asset_index, run.folders, parallel, FileCheck::size, enough,
                           [](auto&) {});
         } catch (const std::exception&) {
             // They are asked for again when it is their turn.
         }
     });
     const JavaRuntimeInfo java = ensure_java(run, java_range(run.profile, game.java_major), run.stop);
-    loaders_.install(run.profile, java.path, run.stop);
+    loaders_.install(run.profile, java, run.stop);
 }
 
-JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::stop_token stop) {
+JavaRuntimeInfo GamePreparation::ensure_java_to_play(Run& run, const ResolvedVersion& version,
+                                                     std::stop_token stop) {
+    const JavaRange range = java_to_play_with(run.profile, version);
+    // A loader reads Java's own classes, and crashes on those of a later Java than it knows.
+    const bool wants_lowest = run.profile.loader != ModLoader::vanilla && range.lowest >= 17;
+    if (wants_lowest && java_.find_java(range, stop).found) {
+        try {
+            return ensure_java(run, {range.lowest, range.lowest}, stop, true);
+        } catch (const Error&) {
+            // The log says why. Most games start with the one that was found, too.
+        }
+    }
+    return ensure_java(run, range, stop);
+}
+
+JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::stop_token stop,
+                                             bool another_would_do) {
     // Of all that would do, the user's own choice comes first.
     if (run.profile.javaVersion == range.lowest) {
         const JavaRange chosen{range.lowest, range.lowest};
@@ -224,7 +240,7 @@ JavaRuntimeInfo GamePreparation::ensure_java(Run& run, JavaRange range, std::sto
     run.note(name + " nicht gefunden, Download wird gestartet.");
     run.progress.tell(Step::java, {"java", name + " wird heruntergeladen…", 0, 0, 5});
     try {
-        java_.download_java_runtime(range.lowest, stop, run.options.cause);
+        java_.download_java_runtime(range.lowest, stop, run.options.cause, another_would_do);
     } catch (const Error& error) {
         const std::string text = name + " konnte nicht heruntergeladen werden: " + error.what();
         run.note(text);

@@ -37,7 +37,7 @@ struct PreparedGame {
 struct LoaderInstaller {
     std::function<bool(const Profile&)> is_installed;
     /// Installs the profile's loader into the shared game folder, anew when its record is damaged.
-    std::function<void(const Profile&, const std::string& java, std::stop_token)> install;
+    std::function<void(const Profile&, const JavaRuntimeInfo& java, std::stop_token)> install;
 };
 
 class GamePreparation {
@@ -65,7 +65,9 @@ private:
                                         std::stop_token stop);
     ResolvedVersion resolve_version(Run& run);
     void install_loader(Run& run);
-    JavaRuntimeInfo ensure_java(Run& run, JavaRange range, std::stop_token stop);
+    JavaRuntimeInfo ensure_java_to_play(Run& run, const ResolvedVersion& version, std::stop_token stop);
+    JavaRuntimeInfo ensure_java(Run& run, JavaRange range, std::stop_token stop,
+                                bool another_would_do = false);
 
     const Settings& settings_;
     Profiles& profiles_;

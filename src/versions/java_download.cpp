@@ -58,8 +58,12 @@ struct json::Describe<AdoptiumAsset> {
 
 namespace {
 
+/// Of the service, where another Java would do.
+constexpr std::chrono::seconds longest_silence(5);
+
 /// The newest build: a runtime where there is one, else the whole development kit.
-AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_token stop) {
+AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_token stop,
+                               bool another_would_do) {
     const std::string java = std::to_string(major);
     std::string failure;
     for (const std::string image : {"jre", "jdk"}) {
@@ -68,12 +72,16 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
                       "/hotspot?architecture=" + std::string(this_system.java_service_architecture) +
                       "&image_type=" + image + "&os=" + std::string(this_system.java_service_system) +
                       "&vendor=eclipse";
+        if (another_would_do) request.idle_limit = longest_silence;
         const std::string manifest = "Java-" + image + "-Manifest konnte nicht ";
         std::optional<http::Response> response;
         try {
-            response = web.send_guarded_request({}, request, stop, http::Admission::awaited);
+            response = web.send_guarded_request({}, request, stop,
+                                                another_would_do ? http::Admission::awaited_unless_paused
+                                                                 : http::Admission::awaited);
         } catch (const Error& error) {
             failure = manifest + "angefragt werden: " + error.what();
+            if (another_would_do) break;
             continue;
         }
         if (response->status() >= 400) {
@@ -86,6 +94,7 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
             failure = "Keine " + image + "-Assets für Java " + java + " verfügbar";
         } catch (const Error& error) {
             failure = manifest + "gelesen werden: " + error.what();
+            if (another_would_do) break;
         }
     }
     throw Error(failure);
@@ -94,13 +103,16 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
 } // namespace
 
 JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::stop_token stop,
-                                                    std::string_view cause) {
+                                                    std::string_view cause, bool another_would_do) {
     const std::string name = "jre-" + std::to_string(major);
     const OneAtATime::Turn turn = downloads_.wait_for(name, stop);
     remove_left_in_making(folder_, stop); // by a launcher that was killed, perhaps when all was done
-    if (JavaRuntimeInfo installed = find_installed_java(major, stop); installed.found) return installed;
+    if (const std::optional<fs::path> program = find_java_in_dir(folder_ / name)) {
+        if (another_would_do) return run_java(*program, "bundled", stop);
+        if (JavaRuntimeInfo installed = find_installed_java(major, stop); installed.found) return installed;
+    }
 
-    const AdoptiumPackage package = choose_package(web_, major, stop);
+    const AdoptiumPackage package = choose_package(web_, major, stop, another_would_do);
     if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
     const FolderInMaking work(folder_);
     const fs::path archive = child_of(work.path(), package.name);
@@ -110,10 +122,11 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     tell(0);
     http::Request request;
     request.url = package.link;
+    if (another_would_do) request.idle_limit = longest_silence;
     http::Expected expected;
     expected.sha256 = package.checksum;
     try {
-        http::with_three_attempts({.after_error_status = false}, stop, [&] {
+        const auto fetch = [&] {
             web_.download({}, request, archive, expected, stop,
                           [&](std::uint64_t received, std::uint64_t total) {
                               if (total == 0) total = package.size.value_or(0);
@@ -123,7 +136,8 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
                               told = percent;
                               tell(percent);
                           });
-        });
+        };
+        another_would_do ? fetch() : http::with_three_attempts({.after_error_status = false}, stop, fetch);
     } catch (const http::TimedOut&) {
         throw Error("Java-Download: Zeitüberschreitung beim Empfangen von Daten");
     } catch (const http::WrongFile&) {

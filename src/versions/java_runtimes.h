@@ -55,9 +55,11 @@ public:
 
     /// Installs a runtime of this major version unless one is there, and tells "java-download-progress" on
     /// the way. `cause` is the queued download that wants it. Throws what its program says, or the system of
-    /// it, when it can't run here; it stays in its folder, where the user may mend that.
+    /// it, when it can't run here; it stays in its folder, where the user may mend that. Where another Java
+    /// would do, it isn't fetched once more then, and nobody waits for a service that is silent for 5
+    /// seconds.
     JavaRuntimeInfo download_java_runtime(std::uint32_t major, std::stop_token stop = {},
-                                          std::string_view cause = {});
+                                          std::string_view cause = {}, bool another_would_do = false);
 
     /// From now on each program is asked for its version again. It may be damaged since it told it.
     void ask_afresh();

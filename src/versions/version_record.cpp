@@ -12,6 +12,11 @@ std::optional<VersionDetail> read_version_record(const std::filesystem::path& fi
     return {};
 }
 
+std::optional<std::uint32_t> java_major_of(const std::optional<VersionDetail>& record) {
+    if (!record || !record->javaVersion) return {};
+    return record->javaVersion->majorVersion;
+}
+
 std::vector<const VersionLibrary*> filter_libraries_for_system(const std::vector<VersionLibrary>& libraries) {
     std::vector<const VersionLibrary*> kept;
     for (const VersionLibrary& library : libraries) {

@@ -107,6 +107,9 @@ struct VersionDetail {
 /// Nothing when the file is missing or damaged.
 std::optional<VersionDetail> read_version_record(const std::filesystem::path& file);
 
+/// The major version of Java that it asks for, if there is a record and it does.
+std::optional<std::uint32_t> java_major_of(const std::optional<VersionDetail>& record);
+
 /// The libraries that this system uses, in their order: the last rule that holds decides.
 std::vector<const VersionLibrary*> filter_libraries_for_system(const std::vector<VersionLibrary>& libraries);
 

@@ -17,7 +17,6 @@ protected:
 } // namespace
 
 TEST_F(LoaderInstallationTest, KeepsTheRecordAsItsServiceHasIt) {
-    install_java(data / "java/jre-17", "17.0.2");
     const json::Value served = publish_loader(minecraft, ModLoader::fabric, "0.15.7");
     choose(ModLoader::fabric, "0.15.7");
     EXPECT_EQ(status(), "false");
@@ -36,7 +35,6 @@ TEST_F(LoaderInstallationTest, KeepsTheRecordAsItsServiceHasIt) {
 }
 
 TEST_F(LoaderInstallationTest, RefusesWhatIsNoLoader) {
-    install_java(data / "java/jre-17", "17.0.2");
     auto install_answer = [&](const std::string& record_text, int code = 200) {
         internet.answer("meta.quiltmc.org", "/v3/versions/loader/1.20.4/1/profile/json",
                         PretendedAnswer{.status = code, .body = record_text});
@@ -96,8 +94,52 @@ TEST_F(LoaderInstallationTest, RunsAnInstallerToItsEnd) {
                     "/releases/net/neoforged/neoforge/20/neoforge-20-installer.jar.sha1",
                     PretendedAnswer{.status = 404});
     choose(ModLoader::neoforge, "20");
-    EXPECT_TRUE(
-        install().starts_with("NeoForge installer fehlgeschlagen:\nError: Invalid or corrupt jarfile"));
+    // Each Java has its own words for it.
+    EXPECT_TRUE(install().starts_with("NeoForge installer fehlgeschlagen:\nError: "));
+    EXPECT_EQ(status(), "false");
+}
+
+TEST_F(LoaderInstallationTest, GivesAnInstallerAWholeGame) {
+    publish_loader(minecraft, ModLoader::forge, "49");
+    choose(ModLoader::forge, "49");
+    const std::string whole = read_file(pretended_jar("game"));
+    const std::filesystem::path game_folder = shared / "versions/1.20.4";
+    for (const bool has_record : {false, true}) {
+        if (has_record)
+            write_file_atomic(game_folder / "1.20.4.json", json::write_compact_json(minecraft.record));
+        for (const std::string& damaged : {whole.substr(0, 1000), std::string(whole.size(), '0')}) {
+            write_file_atomic(game_folder / "1.20.4.jar", damaged);
+            EXPECT_EQ(install(), R"("1.20.4-forge-49")");
+            EXPECT_TRUE(read_file(game_folder / "1.20.4.jar") == whole);
+        }
+    }
+    EXPECT_EQ(internet.requests("piston-data.mojang.com").size(), 2u);
+}
+
+TEST_F(LoaderInstallationTest, RunsAnInstallerWithItsOwnJavaWhereAnotherPacksOtherBytes) {
+    publish_loader(minecraft, ModLoader::forge, "49");
+    choose(ModLoader::forge, "49");
+    std::filesystem::remove_all(data / "java");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    install_java(folder / "home", "17.0.2");
+    write_file_atomic(shared / "libraries", "in the way");
+    EXPECT_TRUE(install().starts_with("Forge installer fehlgeschlagen:\n"));
+    EXPECT_EQ(internet.requests("api.adoptium.net").size(), 0u) << "another failure";
+    std::filesystem::remove(shared / "libraries");
+
+    install_java(folder / "home", "21.0.2", "-DpacksOtherBytes=true");
+    internet.break_down("api.adoptium.net", 500);
+    EXPECT_EQ(install(),
+              "Java 17 konnte nicht heruntergeladen werden: Java-jdk-Manifest konnte nicht geladen "
+              "werden: 500 Internal Server Error");
+    EXPECT_EQ(status(), "false");
+    internet.break_down("", 0);
+    EXPECT_EQ(install(), R"("1.20.4-forge-49")");
+    EXPECT_EQ(status(), "true");
+
+    // It fails with the launcher's own, too.
+    install_java(data / "java/jre-17", "17.0.2", "-DpacksOtherBytes=true");
+    EXPECT_TRUE(install().ends_with("Processor failed, invalid outputs:\n"));
     EXPECT_EQ(status(), "false");
 }
 
@@ -113,9 +155,9 @@ TEST_F(LoaderInstallationTest, IsUnfinishedAsLongAsItsInstallerIsThere) {
     choose(ModLoader::forge, "49");
     const std::string script = "mkdir -p " + record().parent_path().string() + "; touch " + record().string();
     install_program(folder / "hangs", script + "; sleep 1000");
-    LoaderInstallation hasty(settings, downloads, web, environment, std::chrono::milliseconds(300));
+    LoaderInstallation hasty(settings, downloads, java, web, environment, std::chrono::milliseconds(300));
     auto install_with = [&](const std::string& program) {
-        return error_of([&] { hasty.install(profile, folder / program, {}); });
+        return error_of([&] { hasty.install(profile, {true, folder / program, 17, "system"}, {}); });
     };
     EXPECT_EQ(install_with("hangs/bin/java"),
               "Forge installer Timeout (5 Minuten überschritten — Netzwerkproblem oder JAR-Fehler)");
@@ -148,7 +190,8 @@ TEST_F(LoaderInstallationTest, IsDoneOnceForAll) {
     install_program(folder / "slow", "echo run >> runs; sleep 0.2; mkdir -p " +
                                          record().parent_path().string() + "; touch " + record().string());
     run_parallel(3, 3, {}, [&](std::size_t, std::stop_token stop) {
-        EXPECT_EQ(installation.install(profile, folder / "slow/bin/java", stop), "1.20.4-forge-49");
+        const JavaRuntimeInfo slow{true, folder / "slow/bin/java", 17, "system"};
+        EXPECT_EQ(installation.install(profile, slow, stop), "1.20.4-forge-49");
     });
     EXPECT_EQ(read_file(shared / "runs"), "run\n");
 }

@@ -2,13 +2,16 @@
 #pragma once
 
 #include "loaders/loader_commands.h"
+#include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 #include "versions/versions_fixture.h"
 
 class LoadersTest : public VersionsTest {
 protected:
     LoadersTest() {
+        make_playable(minecraft);
         minecraft.publish();
+        install_java(data / "java/jre-17", "17.0.2");
         add_loader_commands(commands, web, profiles, preparation, java, installation);
     }
 
@@ -30,7 +33,7 @@ protected:
 
     PretendedMinecraft minecraft{internet};
     Profile profile;
-    LoaderInstallation installation{settings, downloads, web, environment};
+    LoaderInstallation installation{settings, downloads, java, web, environment};
     GamePreparation preparation{settings, profiles, versions, java, downloads, events, {}};
     Commands commands;
 };

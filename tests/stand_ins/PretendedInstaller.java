@@ -10,6 +10,8 @@ import java.util.jar.JarFile;
 /**
  * What tests run in the place of a mod loader's installer. Like a real one it insists on a folder with launcher
  * profiles; then it puts there what it carries below "files", in its order: first a version's record, then libraries.
+ * The game's own jar, below "game", it takes as it is there, and makes it only when it is missing. In the end it
+ * complains where Java packs other bytes than its maker's did: here one that runs with -DpacksOtherBytes=true.
  */
 public final class PretendedInstaller {
     public static void main(String[] arguments) throws Exception {
@@ -20,14 +22,22 @@ public final class PretendedInstaller {
         }
         try (JarFile self = new JarFile(System.getProperty("java.class.path"))) {
             for (JarEntry entry : Collections.list(self.entries())) {
-                if (!entry.getName().startsWith("files/")) continue;
-                Path target = folder.resolve(entry.getName().substring("files/".length()));
-                System.out.println("Installing " + target.getFileName());
-                Files.createDirectories(target.getParent());
-                try (InputStream content = self.getInputStream(entry)) {
-                    Files.copy(content, target, StandardCopyOption.REPLACE_EXISTING);
+                boolean isGame = entry.getName().startsWith("game/");
+                if (!isGame && !entry.getName().startsWith("files/")) continue;
+                Path target = folder.resolve(entry.getName().substring(entry.getName().indexOf('/') + 1));
+                if (!isGame || !Files.exists(target)) {
+                    System.out.println("Installing " + target.getFileName());
+                    Files.createDirectories(target.getParent());
+                    try (InputStream content = self.getInputStream(entry)) {
+                        Files.copy(content, target, StandardCopyOption.REPLACE_EXISTING);
+                    }
                 }
+                if (isGame) new JarFile(target.toFile()).close();
             }
+        }
+        if (Boolean.getBoolean("packsOtherBytes")) {
+            System.out.println("Processor failed, invalid outputs:");
+            System.exit(1);
         }
     }
 }

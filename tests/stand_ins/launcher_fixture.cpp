@@ -97,7 +97,9 @@ std::vector<json::Value> TestedLauncher::heard(std::string_view event) {
 std::vector<std::string> TestedLauncher::heard() {
     std::lock_guard lock(state_->hearing);
     std::vector<std::string> lines = state_->heard;
-    std::erase_if(lines, [](const std::string& line) { return line.starts_with("download-progress "); });
+    std::erase_if(lines, [](const std::string& line) {
+        return line.starts_with("download-progress ") || line.starts_with("java-download-progress ");
+    });
     return lines;
 }
 

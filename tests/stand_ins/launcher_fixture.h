@@ -56,7 +56,7 @@ public:
 
     /// The payloads of all events of this name so far.
     std::vector<json::Value> heard(std::string_view event);
-    /// All events so far, but for "download-progress", as lines: game-status {"status":...}
+    /// All events so far, but for the progress of downloads, as lines: game-status {"status":...}
     std::vector<std::string> heard();
     /// Waits until such a line, of whatever event, holds this text, and gives the last that does.
     std::string wait_for(std::string_view text);

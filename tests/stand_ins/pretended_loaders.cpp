@@ -26,7 +26,7 @@ void serve_in_repository(PretendedMinecraft& minecraft, const std::string& host,
 }
 
 /// The installer with a record, and with a library that lies nowhere on the web. It also makes a changed
-/// game, of which the record doesn't tell.
+/// game, of which the record doesn't tell, out of the game's own jar.
 std::string installer(json::Value record, const std::string& library_name) {
     const TemporaryFolder folder;
     ZipWriter jar(folder / "installer.jar");
@@ -50,7 +50,9 @@ std::string installer(json::Value record, const std::string& library_name) {
     const std::string id = record.text_at("id");
     jar.add_bytes("files/versions/" + id + "/" + id + ".json", json::write_compact_json(record));
     jar.add_bytes("files/libraries/" + loader_path, loader);
-    jar.add_bytes("files/libraries/" + game_path, read_file(pretended_jar("game")));
+    const std::string game = read_file(pretended_jar("game")), version = record.text_at("inheritsFrom");
+    jar.add_bytes("game/versions/" + version + "/" + version + ".jar", game);
+    jar.add_bytes("files/libraries/" + game_path, game);
     jar.finish();
     return read_file(folder / "installer.jar");
 }

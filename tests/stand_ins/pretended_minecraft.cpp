@@ -14,6 +14,7 @@ PretendedMinecraft::PretendedMinecraft(PretendedInternet& internet, std::string 
     record["libraries"] = json::Array();
     assets_["objects"] = json::Object();
     record["downloads"]["client"] = serve(file_host, "/client.jar", "the game itself");
+    publish_java(internet, 17); // which this machine may not have
 }
 
 json::Object PretendedMinecraft::serve(std::string_view host, const std::string& path, std::string content) {
@@ -88,10 +89,15 @@ std::string pack_tar_gz(const std::vector<PackedFile>& files) {
     return packed;
 }
 
+std::string java_program(const std::string& version, const std::string& options) {
+    return "[ \"$1\" = -version ] || exec java " + options + " \"$@\"\n" + "echo 'openjdk version \"" +
+           version + "\"' >&2\n";
+}
+
 std::string publish_java(PretendedInternet& internet, std::uint32_t major) {
     const std::string version = std::to_string(major), name = "jre-" + version + ".tar.gz";
-    const std::string program = "#!/bin/sh\necho 'openjdk version \"" + version + ".0.2\"' >&2\n";
-    const std::string archive = pack_tar_gz({{"jdk/bin/java", program, true}});
+    const std::string archive =
+        pack_tar_gz({{"jdk/bin/java", "#!/bin/sh\n" + java_program(version + ".0.2"), true}});
     json::Value offer;
     offer["binary"]["package"] = json::Object{
         {"link", "https://files.example.net/" + name}, {"name", name}, {"checksum", sha256_hex(archive)}};

@@ -51,6 +51,10 @@ struct PackedFile {
 };
 std::string pack_tar_gz(const std::vector<PackedFile>& files);
 
-/// Serves a runtime that says it is this Java, as "https://files.example.net/jre-21.tar.gz".
+/// A shell script that says it is this Java, such as "17.0.2". For all else it runs this machine's own,
+/// whichever that is, with these options.
+std::string java_program(const std::string& version, const std::string& options = "");
+
+/// Serves a runtime with this program, as "https://files.example.net/jre-21.tar.gz".
 /// Gives the archive.
 std::string publish_java(PretendedInternet& internet, std::uint32_t major);

@@ -226,9 +226,9 @@ TEST_F(GamePreparationTest, InstallsALoaderBeforeItReadsItsRecord) {
     profile.loader = ModLoader::fabric;
     profile.loaderVersion = "0.15";
 
-    loaders.install = [&](const Profile& installed, const std::string& program, std::stop_token) {
+    loaders.install = [&](const Profile& installed, const JavaRuntimeInfo& program, std::stop_token) {
         EXPECT_EQ(installed.loaderVersion, "0.15");
-        EXPECT_EQ(program, data / "java/jre-17/bin/java");
+        EXPECT_EQ(program.path, data / "java/jre-17/bin/java");
         write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
                           R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4","logging":{},
                               "arguments":{"jvm":["-Dloader"],"game":["--loader"]},
@@ -264,7 +264,7 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     profile.loaderVersion = "49";
     const std::filesystem::path made = shared / "libraries/made.jar";
     int runs = 0;
-    loaders.install = [&](const Profile&, const std::string&, std::stop_token) {
+    loaders.install = [&](const Profile&, const JavaRuntimeInfo&, std::stop_token) {
         ++runs;
         write_file_atomic(made, "made");
         write_file_atomic(
@@ -278,6 +278,42 @@ TEST_F(GamePreparationTest, RepairsWhatAnInstallerMade) {
     repair();
     EXPECT_EQ(read_file(made), "made");
     EXPECT_EQ(runs, 2);
+}
+
+TEST_F(GamePreparationTest, LeavesTheLineToAnInstaller) {
+    std::map<std::string, std::string> assets;
+    for (int i = 0; i < 40; ++i) {
+        const std::string content = "asset " + std::to_string(i),
+                          hash = minecraft.add_asset(content, content);
+        assets["/" + hash.substr(0, 2) + "/" + hash] = content;
+    }
+    minecraft.publish();
+    std::atomic<int> under_way = 0, most = 0, asked = 0;
+    PretendedService slow(internet);
+    for (const auto& [path, content] : assets) {
+        slow.answer("resources.download.minecraft.net", path, [&](const PretendedRequest&) {
+            most = std::max<int>(most, ++under_way);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            --under_way;
+            ++asked;
+            return PretendedAnswer{.body = content};
+        });
+    }
+    profile.loaderVersion = "49";
+    for (const ModLoader loader : {ModLoader::forge, ModLoader::neoforge, ModLoader::fabric}) {
+        profile.loader = loader;
+        std::filesystem::remove_all(shared / "assets");
+        most = asked = 0;
+        loaders.install = [&](const Profile&, const JavaRuntimeInfo&, std::stop_token) {
+            while (asked < 20) std::this_thread::yield();
+            EXPECT_EQ(most == 1, loader != ModLoader::fabric) << most;
+            const std::string id = installed_version_id(profile);
+            write_file_atomic(shared / "versions" / id / (id + ".json"),
+                              R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4"})");
+        };
+        prepare();
+        EXPECT_GT(most, 1);
+    }
 }
 
 TEST_F(GamePreparationTest, StartsTheOldestGamesWithJava8Only) {
@@ -300,6 +336,57 @@ TEST_F(GamePreparationTest, PlaysWithTheJavaThatTheUserChose) {
     EXPECT_EQ(prepare().java.version, 21u);
     profile.javaVersion = 17;
     EXPECT_EQ(prepare().java.version, 17u);
+
+    // Also where a loader would rather have another.
+    profile.loader = ModLoader::fabric;
+    profile.loaderVersion = "0.15";
+    write_file_atomic(shared / "versions/fabric-loader-0.15-1.20.4/fabric-loader-0.15-1.20.4.json",
+                      R"({"id":"f","mainClass":"Loader","inheritsFrom":"1.20.4"})");
+    profile.javaVersion = 21;
+    EXPECT_EQ(prepare().java.version, 21u);
+    profile.javaVersion.reset();
+    EXPECT_EQ(prepare().java.version, 17u);
+}
+
+TEST_F(GamePreparationTest, PlaysWithALoaderInTheLowestJava) {
+    PretendedMinecraft newer(internet, "26.2");
+    newer.record["javaVersion"]["majorVersion"] = 97u; // which no machine has
+    newer.publish();
+    install_java(folder / "home", "99.0.2");
+    environment.variables["JAVA_HOME"] = folder / "home";
+    profile.version = newer.version;
+    EXPECT_EQ(prepare().java.version, 99u) << "without a loader";
+    profile.loader = ModLoader::fabric;
+    profile.loaderVersion = "0.17";
+    write_file_atomic(shared / "versions/fabric-loader-0.17-26.2/fabric-loader-0.17-26.2.json",
+                      R"({"id":"f","mainClass":"Loader","inheritsFrom":"26.2"})");
+
+    // Java's service accepts and says nothing, or stops before the file.
+    const std::string service = "api.adoptium.net", address = "/v3/assets/latest/97/hotspot";
+    const auto falls_back = [&] {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(prepare().java.version, 99u);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+    };
+    internet.answer(service, address, PretendedAnswer{.delay_milliseconds = 100'000});
+    falls_back();
+    publish_java(internet, 97);
+    internet.answer("files.example.net", "/jre-97.tar.gz", PretendedAnswer{.delay_milliseconds = 100'000});
+    falls_back();
+
+    publish_java(internet, 97);
+    const std::filesystem::path own = data / "java/jre-97/jdk";
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(prepare().java.path, own / "bin/java");
+    // It can't run here any more, and would be no better if it were fetched again.
+    install_program(own, "exit 1");
+    requests();
+    falls_back();
+    EXPECT_EQ(requests(), "");
+
+    // The service wants to be left alone.
+    std::filesystem::remove_all(own);
+    internet.answer(service, address, PretendedAnswer{.status = 429, .headers = {{"Retry-After", "30"}}});
+    falls_back();
 }
 
 TEST_F(GamePreparationTest, DownloadsTheJavaThatTheRecordAsksFor) {

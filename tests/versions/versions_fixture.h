@@ -38,9 +38,10 @@ protected:
         heard.push_back(std::string(event.name) + " " + std::string(event.payload));
     });
 
-    /// A program that says it is this Java.
-    void install_java(const std::filesystem::path& runtime, const std::string& version) {
-        install_program(runtime, "echo 'openjdk version \"" + version + "\" 2024-01-16' >&2");
+    /// See java_program.
+    void install_java(const std::filesystem::path& runtime, const std::string& version,
+                      const std::string& options = "") {
+        install_program(runtime, java_program(version, options));
     }
     void install_program(const std::filesystem::path& runtime, const std::string& script) {
         const std::filesystem::path program = runtime / "bin/java";

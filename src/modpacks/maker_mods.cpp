@@ -94,7 +94,7 @@ MakerMods::Fate MakerMods::place_mod(std::size_t place, std::stop_token stop) {
     const auto told = [&](ownership::Fate fate) {
         if (fate == ownership::Fate::comes) return Fate::downloaded;
         if (fate == ownership::Fate::place_taken ||
-            (!recorded_names_.contains(name) && !game_.updates_modpack(file.path)))
+            (!recorded_names_.contains(name) && !game_.becomes_theirs(the_modpack, file.path, fate)))
             return Fate::own;
         return path_exists(folder_ / name, Links::followed) ? Fate::present : Fate::switched_off;
     };

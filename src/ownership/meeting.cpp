@@ -116,20 +116,19 @@ std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
 
 bool GameFiles::is_owed(const Wanted& file) const {
     const std::string name = name_of(file.path);
-    // What the player has updated himself is no longer to come back.
     const auto is_it = [&](const Replacement& replaced) {
-        return replaced.path == name && !replaced.isPlayers &&
-               are_equal(replaced.digests(), file.digests) == true;
+        return replaced.path == name && are_equal(replaced.digests(), file.digests) == true;
     };
     std::set<std::string> successors;
     {
         const std::lock_guard lock(mutex_);
         for (const Replacement& replaced : replacements().all()) {
-            if (is_it(replaced)) successors.insert(replaced.by);
+            if (is_it(replaced) && records_.is_a_servers(replaced.by)) successors.insert(replaced.by);
         }
     }
     return std::ranges::any_of(successors, [&](const std::string& successor) {
-        return std::ranges::any_of(owed_for(successor), is_it);
+        const std::vector<Replacement> owed = owed_for(successor);
+        return !owed.empty() && is_it(owed.back());
     });
 }
 
@@ -307,7 +306,7 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
 
 bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
     if (fate != Fate::is_there) return fate == Fate::comes;
-    if (bringer.kind == Kind::modpack && updates_modpack(path)) return true;
+    if (bringer.kind == Kind::modpack && (updates_modpack(path) || records_.is_a_servers(path))) return true;
     // A pack's data is applied anew, whoever had the same.
     const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
     return is_packs_data || !records_.owners_of(path).empty();

@@ -72,12 +72,15 @@ public:
     void add(Arrival arrival, const std::set<std::string>& mod_ids) {
         const Bringer by = comes_back(arrival) ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
         const std::string name = name_of(arrival.path);
-        const std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
+        std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
+        // What comes back switched off does, though the same file lies there switched on, and leaves.
+        if (arrival.comes_back && arrival.path != name && leaving_.contains(name)) fate.reset();
         if (fate == Fate::place_taken) {
             if (by.kind == Kind::modpack) switch_update_of(arrival);
             return tell(*fate, "");
         }
-        if (arrival.comes_back && is_replaced_again(arrival)) return tell(Fate::place_taken, "");
+        if (arrival.comes_back && (targets_.contains(name) || is_replaced_again(arrival)))
+            return tell(Fate::place_taken, "");
         const bool was_here = arrival.comes_back || (by.kind == Kind::server && files_.is_owed(arrival));
         const std::lock_guard lock(files_.mutex_);
         if (files_.together_.contains(name) || arrival.comes_back) {
@@ -92,7 +95,7 @@ public:
                                 (leaving_.contains(name) || leaving_.contains(switched_off(name)));
             return leaves ? tell(Fate::place_taken, "") : keep(by, arrival, mod_ids);
         }
-        if (!is_content(name)) return place(by, std::move(arrival), {});
+        if (!is_content(name)) return place(by, std::move(arrival), {}, false);
         // What comes back finds the place of what leaves free.
         std::set<std::string> copies;
         if (was_here) copies = switched_off_copies_of(arrival);
@@ -102,7 +105,7 @@ public:
         if (meeting.fate == Fate::place_taken) return take_no_place(by, arrival, name_of(meeting.taken_by));
         leaving_.merge(copies);
         for (const std::string& id : mod_ids) by_mod_id_.emplace(id, name);
-        place(by, std::move(arrival), meeting.replaced);
+        place(by, std::move(arrival), meeting.replaced, was_here);
     }
 
     Change finish() {
@@ -146,7 +149,8 @@ private:
 
     void take_no_place(const Bringer& by, const Arrival& arrival, const std::string& taken_by) {
         const std::string name = name_of(arrival.path);
-        if (arrival.comes_back) pass_on(notes_.successor_of(name, arrival.digests), taken_by, false);
+        const std::string successor = notes_.successor_of(name, arrival.digests);
+        if (arrival.comes_back && successor != taken_by) pass_on(successor, taken_by, false);
         const std::string whom = files_.comes_first(taken_by, name) ? for_whoever_brings_both : tag_of(by);
         if (whom != for_everybody)
             notes_.note(
@@ -216,7 +220,7 @@ private:
         });
     }
 
-    void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others) {
+    void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others, bool was_here) {
         const std::string name = name_of(arrival.path);
         const bool is_named_so =
             others.empty() || by.kind == Kind::undo ||
@@ -232,9 +236,15 @@ private:
         if (is_content(name)) {
             rely_on(name);
             rely_on(switched_off(name));
-            const std::string successor = notes_.take_back(name, arrival.digests, by.kind == Kind::player);
+            const std::string successor = notes_.successor_of(name, arrival.digests);
+            const bool makes_way = std::ranges::any_of(
+                others, [&](const Other& other) { return other.path == successor; }); // switched on
+            // What he had updated is there again, but not by him: his update is to come back.
+            const bool stays_noted =
+                makes_way && !was_here && (by.kind == Kind::server || by.kind == Kind::pack);
+            if (!stays_noted) notes_.take_back(name, arrival.digests, by.kind == Kind::player);
             if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
-            if (by.kind == Kind::server && !successor.empty()) pass_on(successor, name, true);
+            if (by.kind == Kind::server && (makes_way || was_here)) pass_on(successor, name, was_here);
         }
         for (const Other& other : others) replace(by, other, name);
         enter(arrival);
@@ -255,15 +265,17 @@ private:
             change(off, FileChange::CopyOf{files_.game_dir / other.path});
         }
         const bool is_players = by.kind == Kind::player;
-        // Else the player has had the mod, and it is an update of nobody else's.
-        const std::string players_game =
-            other.is_on() && (other.is_nobodys || other.was_laid_there) && notes_.replaced_by(name).empty()
-                ? game()
-                : "";
+        // As it was before this change, which may bring back what `other` had replaced.
+        const Replacements& before = *files_.replacements_;
+        const std::vector<Replacement> had = before.replaced_by(name);
+        // Else it only updates somebody else's mod. After a server he gets that back too.
+        const bool is_his = other.is_on() && (other.is_nobodys || other.was_laid_there) &&
+                            (had.empty() || by.kind == Kind::server);
+        const std::string players_game = is_his || !before.players_game_of(name).empty() ? game() : "";
         pass_on(name, successor, is_players);
         const bool is_servers_alone = by.kind == Kind::server && other.is_a_servers && other.owners.empty();
-        if (!is_next_version(by, other) && !is_servers_alone) {
-            const Digests digests = digests_of(other.path);
+        const Digests digests = digests_of(other.path);
+        if (!is_next_version(by, other) && !is_servers_alone && before.successor_of(name, digests) != name) {
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
                          is_players, players_game});
         }
@@ -351,7 +363,8 @@ private:
         for (const std::string& path : leaving_) {
             if (name_of(path) != successor) continue;
             const Digests digests = digests_of(path);
-            notes_.note({successor, name, digests.sha1, digests.sha256, digests.sha512});
+            if (notes_.successor_of(successor, digests) != name)
+                notes_.note({successor, name, digests.sha1, digests.sha256, digests.sha512});
         }
     }
 

@@ -19,7 +19,14 @@ Digests published_digest(std::string_view hexadecimal);
 std::optional<bool> are_equal(const Digests& left, const Digests& right);
 
 /// The file at `path` was replaced by the one at `by`. As long as that is there, whoever would bring the
-/// replaced one again finds its place taken. Both paths are names, see name_of.
+/// replaced one again finds its place taken. Both paths are names, see name_of. What follows from some notes:
+///
+///     a-1 by a-2, isPlayers               The player has updated the modpack's. When it drops a-1, a-2 goes.
+///     a-1 by a-2, playersGame             He had a-1. When the modpack drops a-2, that stays. After a world
+///                                         with a-2, a-1 comes back.
+///     a-1 by a-2, isPlayers, playersGame  He had the mod before the modpack brought a-1. His a-2 stays.
+///     a-1 by a-1, and then a-2 by a-1     A world has brought what he had updated. After it, a-2 is back.
+///     a-1 by a-2, onlyFor "mandatory"     The maker's found its place taken. A pack may still bring a-1.
 struct Replacement {
     std::string path, by;
     std::string sha1, sha256, sha512;

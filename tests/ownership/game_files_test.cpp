@@ -4,6 +4,7 @@
 #include "app/rooms.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/text/text.h"
 #include "ownership/mod_ids.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_jar.h"
@@ -318,6 +319,51 @@ TEST_F(GameFilesTest, WhatStandsForAModOfThePlayersStaysWhenItIsDropped) {
     bring({Kind::player}, "mods/b-2.jar", "b-2");
     bring({Kind::modpack}, "mods/b-3.jar", "b-3");
     EXPECT_EQ(drop({Kind::modpack}, "b-3"), Names());
+}
+
+TEST_F(GameFilesTest, WhicheverVersionsThePlayerTriesAModStaysWhoseItWas) {
+    // Which versions come: by the modpack, the player, an application of his pack, and its undo. Then what is
+    // there once the modpack has dropped version 1.
+    const std::tuple<const char*, const char*, Names> cases[] = {
+        {"he has updated the modpack's", "m1 p2", {}},
+        {"and gone back", "m1 p2 p1", {}},
+        {"and has tried more", "m1 p2 p3 p1 p3", {}},
+        {"and a pack of his has brought the old one, and taken it back", "m1 p2 a1 u2", {}},
+        {"he had one before", "p4 m1", {"a-1.jar"}},
+        {"and has taken it again", "p4 m1 p4", {"a-4.jar"}},
+        {"or another", "p4 m1 p2", {"a-2.jar"}},
+        {"and a pack of his has been undone", "p4 m1 p4 a1 u4", {"a-4.jar"}},
+        {"and has updated it before", "p3 p4 m1 p4", {"a-4.jar"}},
+    };
+    for (const auto& [name, story, expected] : cases) {
+        SCOPED_TRACE(name);
+        fs::remove_all(dir);
+        for (const std::string_view step : split(story, ' ')) {
+            const std::string version = "a-" + std::string(step.substr(1)), path = "mods/" + version + ".jar";
+            if (step[0] == 'u') {
+                work({Kind::undo, "first"}, {arrival(path, version)}, {{"mods/a-1.jar"}});
+                continue;
+            }
+            bring({step[0] == 'm'   ? Kind::modpack
+                   : step[0] == 'a' ? Kind::pack
+                                    : Kind::player,
+                   "first"},
+                  path, version);
+            if (step[0] == 'm') record(Owner::Kind::modpack, version + ".jar");
+        }
+        work({Kind::modpack}, {}, {{"mods/a-1.jar"}});
+        EXPECT_EQ(mods(), expected);
+    }
+}
+
+TEST_F(GameFilesTest, AModpackRecordsAlsoWhatAServerHadBrought) {
+    put("mods/a-1.jar", "a-1");
+    const auto becomes_the_modpacks = [&] {
+        return GameFiles(base(), dir, {id}).becomes_theirs({Kind::modpack}, "mods/a-1.jar", Fate::is_there);
+    };
+    EXPECT_FALSE(becomes_the_modpacks()) << "it is the player's";
+    put_file(dir / ".torvane/server-pack.json", R"({"files":[{"path":"mods/a-1.jar"}]})");
+    EXPECT_TRUE(becomes_the_modpacks());
 }
 
 TEST_F(GameFilesTest, TheMakerAndAPackWithTwoFilesOfOneNameDoNotReplaceEachOthers) {

@@ -61,6 +61,14 @@ protected:
         files.bring({kind}, {wanted, FileChange::MoveOf{folder / "fetched"}}, {});
     }
 
+    void take_from_modpack(const std::string& target) {
+        Rooms& rooms = launcher().rooms();
+        const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
+        ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir), turn);
+        ownership::Change change = files.plan({ownership::Bringer::Kind::modpack}, {}, {{target}}, {});
+        ownership::carry_out({&change}, {});
+    }
+
     /// A profile that an earlier pack has filled, and the pack that comes next.
     PackSync second_pack() {
         fs::remove_all(dir);
@@ -257,16 +265,70 @@ TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
     }
 }
 
-TEST_F(PackSyncTest, AWorldWithTheVersionThatThePlayerHasUpdatedTakesNoUpdateAway) {
+TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
     create_profile("Insel", {{"gameDir", dir.string()}});
-    const std::string ids = R"({"id":"map"})";
-    const std::string old_map = zip_of({{"fabric.mod.json", ids}}),
-                      new_map = zip_of({{"fabric.mod.json", ids}, {"version", "2"}});
-    bring(ownership::Bringer::Kind::player, "mods/map-1.jar", old_map);
-    bring(ownership::Bringer::Kind::player, "mods/map-2.jar", new_map);
-    EXPECT_EQ(synchronise(sync_of({file("mods/map-1.jar", old_map)})), "");
-    EXPECT_EQ(synchronise(sync_of({file("mods/chat.jar", "chat")})), "");
-    EXPECT_EQ(contents_of(dir / "mods"), (Contents{{"chat.jar", "chat"}, {"map-2.jar", new_map}}));
+    const auto map = [](char version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
+    };
+    const auto begin_with = [&](const std::string& had, const auto& name_of) {
+        using Kind = ownership::Bringer::Kind;
+        std::string path;
+        Kind kind = Kind::player;
+        for (const char step : had) {
+            if (step == 'm') {
+                kind = Kind::modpack;
+            } else if (step == '-') {
+                fs::rename(dir / path, (dir / path).native() + ".disabled");
+            } else {
+                path = "mods/" + name_of(step);
+                bring(kind, path, map(step));
+                if (kind == Kind::modpack)
+                    put_file(dir / "modpack_source.json", R"({"managedPaths":[")" + path + "\"]}");
+                kind = Kind::player;
+            }
+        }
+    };
+    // The versions that he has had, the last of them now. "m1" came with his modpack; "-" is switched off.
+    for (const std::string had : {"12", "21", "m12", "2m12", "123", "m1-", "12-"}) {
+        for (const bool are_called_alike : {false, true}) {
+            const auto name_of = [&](char version) {
+                return are_called_alike ? std::string("map.jar") : "map-" + std::string(1, version) + ".jar";
+            };
+            const bool is_off = had.ends_with('-');
+            const char version = had[had.size() - (is_off ? 2 : 1)];
+            for (const std::string first : {"1", "2", "3", "23"}) {
+                for (const std::string second : {"", "1", "4", "12"}) {
+                    if (is_off && !second.empty()) continue;
+                    const bool has_two = first.size() > 1 || second.size() > 1,
+                               had_modpack = had.find('m') != had.npos;
+                    if (are_called_alike ? has_two || had_modpack : has_two && had_modpack) continue;
+                    SCOPED_TRACE(had + ": " + first + ", " + second +
+                                 (are_called_alike ? ", called alike" : ""));
+                    fs::remove_all(dir);
+                    begin_with(had, name_of);
+                    for (const std::string& versions : {first, second, std::string()}) {
+                        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
+                        for (const char wanted : versions)
+                            mods.push_back(file("mods/" + name_of(wanted), map(wanted)));
+                        ASSERT_EQ(synchronise(sync_of(mods)), "");
+                        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
+                    }
+                    Contents left = contents_of(dir / "mods");
+                    left.erase("chat.jar");
+                    ASSERT_EQ(left.size(), 1u);
+                    EXPECT_EQ(left.begin()->second, map(version)) << left.begin()->first;
+                    // A world's of the same name has one renamed that is switched off.
+                    EXPECT_TRUE(is_off ? left.begin()->first.ends_with(".disabled")
+                                       : left.begin()->first == name_of(version))
+                        << left.begin()->first;
+                    if (had != "m12") continue;
+                    take_from_modpack("mods/" + name_of('1'));
+                    EXPECT_EQ(files_below(dir / "mods"), std::vector<std::string>{"chat.jar"})
+                        << "it has only updated the modpack's, which drops it";
+                }
+            }
+        }
+    }
 }
 
 TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {

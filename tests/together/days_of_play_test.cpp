@@ -74,6 +74,7 @@ public:
         dice_ = Dice(seed_ * 1'000'003 + number);
         const auto& [name, move] = dice_.one_of(moves);
         story_ << number << ". " << name << "\n";
+        publishers_.in_fashion = publishers_.out_of_fashion = nullptr;
         was_disturbed_ = dice_.one_in(8);
         if (was_disturbed_ && dice_.one_in(2)) {
             play_until_killed(move);
@@ -116,9 +117,9 @@ private:
         }
     }
 
-    void install() {
-        const std::string profile = any_profile();
-        const Release& release = publishers_.any_of(dice_, dice_.one_of(publishers_.projects));
+    void install() { install(any_profile(), dice_.one_of(publishers_.projects)); }
+    void install(const std::string& profile, const Project& project) {
+        const Release& release = publishers_.any_of(dice_, project);
         const bool is_on_modrinth = !release.modrinth_id.empty();
         if (!is_on_modrinth && release.curseforge_id == 0) return;
         const Files before = content_of(profile);
@@ -161,8 +162,8 @@ private:
         }
     }
 
-    void switch_or_delete() {
-        const std::string profile = any_profile();
+    void switch_or_delete() { switch_or_delete(any_profile()); }
+    void switch_or_delete(const std::string& profile) {
         const Value listed = launcher_->run("get_installed_mods_local", {{"profileId", profile}});
         const Array items = *listed.get<Array>();
         if (items.empty()) return;
@@ -343,6 +344,61 @@ private:
         }
     }
 
+    /// What only the modpack had leaves with it, whichever versions the player has tried since. That what he
+    /// had before stays is checked after each move.
+    void try_versions_of_a_modpacks_mod() {
+        const std::string profile = any_with_modpack();
+        const Project& project = any_mod();
+        if (profile.empty() || !update_modpack(profile, nullptr, &project)) return;
+        if (dice_.one_in(2)) install(profile, project);
+        const bool was_there = has(profile, project);
+        if (!update_modpack(profile, &project, nullptr)) return;
+        for (std::size_t tries = dice_.below(4); tries > 0; --tries) install(profile, project);
+        if (!update_modpack(profile, nullptr, &project) || was_there) return;
+        EXPECT_FALSE(has(profile, project)) << project.name << " was the modpack's, which has dropped it";
+    }
+
+    /// What the modpack lists since a friend's world has brought it doesn't leave with the world.
+    void visit_a_friend_with_a_mod_of_the_modpack() {
+        const std::string profile = any_with_modpack();
+        const Project& project = any_mod();
+        if (profile.empty()) return;
+        publishers_.in_fashion = &project;
+        join_with(profile, publishers_.publish_server_pack(dice_));
+        if (!update_modpack(profile, &project, nullptr) || !has(profile, project)) return;
+        publishers_.set_server_pack({});
+        join_with(profile, {});
+        EXPECT_TRUE(has(profile, project)) << project.name << " is the modpack's";
+    }
+
+    /// To a release that has the one project and not the other.
+    bool update_modpack(const std::string& profile, const Project* listed, const Project* dropped) {
+        publishers_.in_fashion = listed;
+        publishers_.out_of_fashion = dropped;
+        publishers_.publish_makers_pack(dice_);
+        publishers_.publish_mrpack(dice_);
+        publishers_.publish_curseforge_pack(dice_);
+        return ask("update_profile_modpack", {{"profileId", profile}}).has_value();
+    }
+    /// Empty when there is none.
+    std::string any_with_modpack() {
+        Names ids = profiles();
+        std::erase_if(ids, [&](const std::string& id) {
+            return !fs::exists(dir_of(id) / "torvane_pack.json") &&
+                   !fs::exists(dir_of(id) / "modpack_source.json");
+        });
+        return ids.empty() ? "" : dice_.one_of(ids);
+    }
+    bool has(const std::string& profile, const Project& project) const {
+        return std::ranges::any_of(content_of(profile),
+                                   [&](const auto& file) { return project_of(file.second) == project.name; });
+    }
+    const Project& any_mod() {
+        const Project* project = nullptr;
+        while (project == nullptr || project->folder != "mods") project = &dice_.one_of(publishers_.projects);
+        return *project;
+    }
+
     void join() { join_with(any_profile(), publishers_.publish_server_pack(dice_)); }
 
     /// After whatever versions of his mods, the player's own are back.
@@ -353,9 +409,13 @@ private:
             join_with(profile, {});
             return content_of(profile);
         };
+        const Project& project = any_mod(); // the worlds have versions of it too
+        for (std::size_t tries = dice_.below(3); tries > 0; --tries) install(profile, project);
+        if (dice_.one_in(3)) switch_or_delete(profile);
         const Files before = visit_one_without_mods();
         const std::string offered = // by the maker, who brings it again with the next launch
             read_file_if_present(dir_of(profile).parent_path() / "torvane_required_game.json").value_or("");
+        publishers_.in_fashion = &project;
         for (int worlds = 0; worlds < 2; ++worlds) join_with(profile, publishers_.publish_server_pack(dice_));
         const Files after = visit_one_without_mods();
         if (was_disturbed_) return;
@@ -436,6 +496,8 @@ private:
         {"look after the modpack", &Days::look_after_modpack},
         {"join", &Days::join},
         {"visit friends in a row", &Days::visit_friends_in_a_row},
+        {"try versions of a modpack's mod", &Days::try_versions_of_a_modpacks_mod},
+        {"visit a friend with a mod of the modpack", &Days::visit_a_friend_with_a_mod_of_the_modpack},
     };
 
     /// A mod that nobody else had brought.

@@ -183,6 +183,7 @@ public:
         {"core", "mods", 0, true, false},         {"paint", "resourcepacks", 0, true, false},
         {"glow", "shaderpacks", 107, false, true}};
     std::deque<Release> releases;
+    const Project *in_fashion = nullptr, *out_of_fashion = nullptr; // every new list has it, or none
     std::string newest_mrpack, newest_curseforge_pack;
 
 private:
@@ -190,7 +191,9 @@ private:
     std::vector<const Release*> choose(Dice& dice) {
         std::map<std::string, const Release*> chosen; // by filename
         for (int i = 0; i < 4; ++i) {
-            const Release& release = any_of(dice, dice.one_of(projects));
+            const Project& project = i == 0 && in_fashion != nullptr ? *in_fashion : dice.one_of(projects);
+            if (&project == out_of_fashion) continue;
+            const Release& release = any_of(dice, project);
             const bool is_second = std::ranges::any_of(
                 chosen, [&](const auto& other) { return other.second->project == release.project; });
             if (!is_second || (release.project->folder == "mods" && dice.one_in(3)))

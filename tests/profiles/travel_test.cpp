@@ -4,6 +4,7 @@
 #include "stand_ins/launcher_fixture.h"
 
 #include <future>
+#include <set>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -33,6 +34,12 @@ protected:
             "copy_world_to_profile",
             {{"srcProfileId", id}, {"worldName", "W"}, {"dstProfileId", id}, {"dstName", "Copy"}});
     }
+    json::Value profile(const std::string& wanted) {
+        const json::Value answer = run("get_profiles"); // the profiles, and which one is selected
+        const json::Array& profiles = *answer.get<json::Array>()->front().get<json::Array>();
+        return *std::ranges::find_if(
+            profiles, [&](const json::Value& profile) { return profile.text_at("id") == wanted; });
+    }
     Files exported() {
         Files names;
         for (ArchiveReader reader(zip); const auto entry = reader.next();) names.push_back(entry->name);
@@ -55,6 +62,42 @@ TEST_F(TravelTest, NamesThatOnlyOtherSystemsDislikeComeBack) {
     ASSERT_EQ(export_world(), "null");
     run("import_world", {{"profileId", id}, {"zipPath", zip}});
     EXPECT_EQ(files_below(game / "saves/W (2)"), files_below(world));
+}
+
+// A setting that the archive or one of the copies forgets would be lost without an error.
+TEST_F(TravelTest, EachSettingOfAProfileComesAlong) {
+    const std::string all = create_profile("Alles", {{"version", "1.21.1"},
+                                                     {"loader", "fabric"},
+                                                     {"loaderVersion", "0.16.9"},
+                                                     {"minRamMb", 1111},
+                                                     {"maxRamMb", 7777},
+                                                     {"useCustomMemorySettings", true},
+                                                     {"useCustomJavaArgs", true},
+                                                     {"jvmArgs", "-Xss4M"},
+                                                     {"javaVersion", 21},
+                                                     {"useCustomWindowSettings", true},
+                                                     {"gameFullscreen", true},
+                                                     {"gameWindowWidth", 1000},
+                                                     {"gameWindowHeight", 700},
+                                                     {"useCustomEnvironmentVariables", true},
+                                                     {"gameEnvironmentVariables", "A=1"},
+                                                     {"useCustomHooks", true},
+                                                     {"gamePreLaunchHook", "before"},
+                                                     {"gameWrapperHook", "around"},
+                                                     {"gamePostExitHook", "after"},
+                                                     {"icon", "tnt"}});
+    const std::set<std::string> stays_here{"id",    "gameDir",           "createdAt",  "lastPlayed",
+                                           "group", "totalPlaytimeSecs", "accountUuid"};
+    run("export_profile_cmd", {{"profileId", all}, {"outputPath", zip}, {"options", json::Object{}}});
+    const json::Value preview = run("preview_import_profile_cmd", {{"zipPath", zip}});
+    const json::Value imported = run("import_profile_cmd", {{"zipPath", zip}, {"keepCommands", true}});
+    const json::Value plain = profile(id), original = profile(all);
+    for (const auto& [key, value] : *original.get<json::Object>()) {
+        if (stays_here.contains(key)) continue;
+        EXPECT_NE(value, *plain.find(key)) << key << " is to be changed above";
+        EXPECT_EQ(*imported.find(key), value) << key;
+        EXPECT_EQ(preview.find(key) ? *preview.find(key) : value, value) << key;
+    }
 }
 
 TEST_F(TravelTest, WhatCannotTravelFailsWithItsName) {

@@ -27,14 +27,11 @@ std::string failed_step_text(std::string_view step, const http::Response& respon
     }
     if (const std::optional<std::string> refusal = xbox_refusal(response, answer)) return *refusal;
     if (step == "Profile" && status == 404) return no_minecraft_profile;
-    auto text = [&](std::string_view key) {
-        const json::Value* value = answer.find(key);
-        return value ? value->get<std::string>() : nullptr;
-    };
     std::string detail;
-    if (const std::string* error = text("error")) {
+    if (const std::string* error = answer.find<std::string>("error")) {
         detail = ", " + *error;
-        if (const std::string* id = text("correlation_id")) detail += ", correlation " + *id;
+        if (const std::string* id = answer.find<std::string>("correlation_id"))
+            detail += ", correlation " + *id;
     }
     return "Anmeldeschritt " + std::string(step) + " abgelehnt (HTTP " + std::to_string(status) + detail +
            "). Kein automatischer neuer Versuch.";

@@ -10,14 +10,12 @@ namespace {
 
 /// The address of the skin that the player wears.
 std::optional<std::string> active_skin(const json::Value& profile) {
-    const json::Value* skins = profile.find("skins");
-    const json::Array* list = skins ? skins->get<json::Array>() : nullptr;
-    if (!list) return std::nullopt;
-    for (const json::Value& skin : *list) {
+    const json::Array* skins = profile.find<json::Array>("skins");
+    if (!skins) return std::nullopt;
+    for (const json::Value& skin : *skins) {
         if (skin.text_at("state") != "ACTIVE") continue;
-        const json::Value* url = skin.find("url");
-        const std::string* text = url ? url->get<std::string>() : nullptr;
-        return text ? std::optional(*text) : std::nullopt;
+        const std::string* url = skin.find<std::string>("url");
+        return url ? std::optional(*url) : std::nullopt;
     }
     return std::nullopt;
 }
@@ -40,8 +38,7 @@ std::string required_json_string(const json::Value& answer, std::string_view key
 }
 
 std::optional<std::string> xbox_refusal(const http::Response& response, const json::Value& answer) {
-    const json::Value* reason = answer.find("XErr");
-    const std::uint64_t* in_body = reason ? reason->get<std::uint64_t>() : nullptr;
+    const std::uint64_t* in_body = answer.find<std::uint64_t>("XErr");
     const std::optional<std::uint64_t> number =
         in_body ? *in_body : parse_number(response.header("X-Err").value_or(""));
     if (!number) return std::nullopt;
@@ -50,14 +47,12 @@ std::optional<std::string> xbox_refusal(const http::Response& response, const js
 }
 
 std::string xbox_user_hash(const json::Value& answer) {
-    const json::Value* users = answer.find({"DisplayClaims", "xui"});
-    const json::Array* list = users ? users->get<json::Array>() : nullptr;
-    return list && !list->empty() ? list->front().text_at("uhs") : std::string();
+    const json::Array* users = answer.find<json::Array>({"DisplayClaims", "xui"});
+    return users && !users->empty() ? users->front().text_at("uhs") : std::string();
 }
 
 std::optional<std::int64_t> expiry_of(const json::Value& token_answer, const Clock& clock) {
-    const json::Value* lifetime = token_answer.find("expires_in");
-    const std::uint64_t* seconds = lifetime ? lifetime->get<std::uint64_t>() : nullptr;
+    const std::uint64_t* seconds = token_answer.find<std::uint64_t>("expires_in");
     if (!seconds) return std::nullopt;
     const std::uint64_t now = clock.unix_seconds();
     constexpr std::uint64_t latest = std::numeric_limits<std::int64_t>::max();

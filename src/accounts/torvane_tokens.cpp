@@ -34,8 +34,7 @@ TokenResponse exchange_nerrit_token(http::Web& web, const Environment& environme
             return json::read_record_value<TokenResponse>(answer, json::Quotes::left_out);
         });
     }
-    const json::Value* error = answer.find("error");
-    const std::string* code = error ? error->get<std::string>() : nullptr;
+    const std::string* code = answer.find<std::string>("error");
     const bool rejected =
         code && (*code == "invalid_grant" || *code == "invalid_client" || *code == "unauthorized_client");
     if (response.status() == 401 || rejected) throw SessionExpired();

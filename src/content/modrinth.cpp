@@ -49,9 +49,8 @@ bool may_be_an_id(const std::string& text) {
 }
 
 std::optional<std::string> text_under(const json::Value& object, std::string_view key) {
-    const json::Value* member = object.find(key);
-    if (member == nullptr || member->get<std::string>() == nullptr) return std::nullopt;
-    return *member->get<std::string>();
+    const std::string* text = object.find<std::string>(key);
+    return text != nullptr ? std::optional(*text) : std::nullopt;
 }
 
 } // namespace

@@ -143,17 +143,14 @@ std::vector<TorvaneModpack> TorvaneCatalog::fetch_torvane_modpack_list(const std
             with_prefix("Modpack-Liste nicht erreichbar: ", [&] { return access_.send(request, stop); });
         const json::Value answer =
             with_prefix("Modpack-Liste nicht lesbar: ", [&] { return response.json<json::Value>(); });
-        const json::Value* list = answer.find("modpacks");
-        if (list == nullptr || list->get<json::Array>() == nullptr)
-            throw Error(R"(Modpack-Liste hat kein Feld "modpacks")");
-        for (const json::Value& element : *list->get<json::Array>()) {
+        const json::Array* list = answer.find<json::Array>("modpacks");
+        if (list == nullptr) throw Error(R"(Modpack-Liste hat kein Feld "modpacks")");
+        for (const json::Value& element : *list) {
             try {
                 modpacks.push_back(json::read_record_value<TorvaneModpack>(element));
             } catch (const json::ReadError& error) {
-                const json::Value* name = element.find("name");
-                const bool is_named = name != nullptr && name->get<std::string>() != nullptr;
-                log_.write_diagnostic_log("modpacks", "Modpack " +
-                                                          (is_named ? element.text_at("name") : "?") +
+                const std::string* name = element.find<std::string>("name");
+                log_.write_diagnostic_log("modpacks", "Modpack " + (name != nullptr ? *name : "?") +
                                                           " uebersprungen: " + error.what());
             }
         }

@@ -20,8 +20,7 @@ json::Value read_value(const fs::path& file) {
 /// The elements of the array under this key; none when there is no such array.
 const json::Array& list_at(const json::Value& record, std::string_view key) {
     static const json::Array none;
-    const json::Value* list = record.find(key);
-    const json::Array* elements = list != nullptr ? list->get<json::Array>() : nullptr;
+    const json::Array* elements = record.find<json::Array>(key);
     return elements != nullptr ? *elements : none;
 }
 

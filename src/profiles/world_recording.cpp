@@ -65,17 +65,14 @@ WorldRecording::WorldRecording(const std::filesystem::path& file) : file_(open_f
     }
     const json::Value header = json::parse(read_stretch(file_.number(), start_size, header_size));
     auto take_text = [&](const char* key, std::string& into) {
-        const json::Value* value = header.find(key);
-        const std::string* text = value ? value->get<std::string>() : nullptr;
+        const std::string* text = header.find<std::string>(key);
         if (text == nullptr) throw Error("Aufnahmeheader unvollständig.");
         into = *text;
     };
     take_text("name", name);
     take_text("minecraft", minecraft);
     take_text("loader", loader);
-    if (const json::Value* value = header.find("createdAt")) {
-        if (const auto* time = value->get<std::uint64_t>()) created_at = *time;
-    }
+    if (const auto* time = header.find<std::uint64_t>("createdAt")) created_at = *time;
     frames_start_ = start_size + header_size;
 }
 

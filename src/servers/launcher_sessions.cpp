@@ -56,9 +56,8 @@ bool confirms(const json::Value& data, const json::Object& expected) {
     });
 }
 
-bool attestation_expiry_unacceptable(const json::Value* expires_at, std::uint64_t now) {
-    const std::uint64_t* time = expires_at ? expires_at->get<std::uint64_t>() : nullptr;
-    return !time || *time <= now || *time - now > longest_attestation_ms;
+bool attestation_expiry_unacceptable(const std::uint64_t* expires_at, std::uint64_t now) {
+    return !expires_at || *expires_at <= now || *expires_at - now > longest_attestation_ms;
 }
 
 } // namespace
@@ -146,7 +145,8 @@ void LauncherSessions::send_launcher_proof(const BridgeServerSession& session, s
         "launcher-sessions/" + session.leaseId + "/presence",
         {{"payload", to_base64url(payload)}, {"signature", to_base64url(session.key.sign(payload))}}, stop);
     if (!confirms(data, where) || !confirms(data, {{"verified", true}}) ||
-        attestation_expiry_unacceptable(data.find("expiresAtMs"), clock_.unix_milliseconds())) {
+        attestation_expiry_unacceptable(data.find<std::uint64_t>("expiresAtMs"),
+                                        clock_.unix_milliseconds())) {
         throw Error("Ungültige Bestätigung des Launcher-Nachweises.");
     }
 }

@@ -77,8 +77,7 @@ std::string text_of(http::Response& response) {
 std::optional<std::string> error_code(const std::string& body) {
     try {
         const json::Value answer = json::parse(body);
-        const json::Value* code = answer.find({"error", "code"});
-        const std::string* text = code ? code->get<std::string>() : nullptr;
+        const std::string* text = answer.find<std::string>({"error", "code"});
         return text ? std::optional(*text) : std::nullopt;
     } catch (const json::ReadError&) {
         return std::nullopt;

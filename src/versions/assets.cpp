@@ -147,9 +147,9 @@ void ensure_assets(GameDownloads& downloads, const AssetIndex& index, const Game
     downloads.ensure(index_file, FileCheck::digest, stop);
 
     const json::Value content = json::parse(read_file(index_file.path));
-    const json::Value* entries = content.find("objects");
-    if (entries == nullptr || entries->get<json::Object>() == nullptr) return;
-    const std::vector<AssetObject> objects = read_objects(*entries->get<json::Object>());
+    const json::Object* entries = content.find<json::Object>("objects");
+    if (entries == nullptr) return;
+    const std::vector<AssetObject> objects = read_objects(*entries);
     std::uint64_t total = 0;
     for (const AssetObject& object : objects) total += object.size.value_or(0);
 

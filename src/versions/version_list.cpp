@@ -92,8 +92,7 @@ void VersionList::find_version_in_manifest(const std::string& id, const std::fil
                                            std::stop_token stop) {
     const json::Value manifest = json::parse(fetch_manifest(stop));
     GameFile file{record, {}, {}};
-    const json::Value* versions = manifest.find("versions");
-    if (const json::Array* list = versions != nullptr ? versions->get<json::Array>() : nullptr) {
+    if (const json::Array* list = manifest.find<json::Array>("versions")) {
         auto found = std::find_if(list->begin(), list->end(),
                                   [&](const json::Value& version) { return version.text_at("id") == id; });
         if (found != list->end()) {

@@ -31,12 +31,9 @@ std::vector<const VersionLibrary*> filter_libraries_for_system(const std::vector
 }
 
 std::optional<AssetObject> read_asset_object(const json::Value& entry) {
-    const json::Value* hash = entry.find("hash");
-    const std::string* text = hash != nullptr ? hash->get<std::string>() : nullptr;
-    if (text == nullptr) return {};
-    AssetObject object{*text, {}};
-    const json::Value* size = entry.find("size");
-    if (const std::uint64_t* bytes = size != nullptr ? size->get<std::uint64_t>() : nullptr)
-        object.size = *bytes;
+    const std::string* hash = entry.find<std::string>("hash");
+    if (hash == nullptr) return {};
+    AssetObject object{*hash, {}};
+    if (const std::uint64_t* size = entry.find<std::uint64_t>("size")) object.size = *size;
     return object;
 }

@@ -19,8 +19,7 @@ const Value* Value::find(std::initializer_list<std::string_view> path) const {
 }
 
 std::string Value::text_at(std::initializer_list<std::string_view> path) const {
-    const Value* value = find(path);
-    const std::string* text = value == nullptr ? nullptr : value->get<std::string>();
+    const std::string* text = find<std::string>(path);
     return text == nullptr ? std::string() : *text;
 }
 

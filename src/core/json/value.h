@@ -49,6 +49,16 @@ public:
     /// The member under this key, or under these keys one inside the other; nullptr when there is none.
     const Value* find(std::string_view key) const;
     const Value* find(std::initializer_list<std::string_view> path) const;
+    /// What it holds when it is there and of this kind, else nullptr.
+    template <class Kind>
+    const Kind* find(std::string_view key) const {
+        return find<Kind>({key});
+    }
+    template <class Kind>
+    const Kind* find(std::initializer_list<std::string_view> path) const {
+        const Value* value = find(path);
+        return value == nullptr ? nullptr : value->get<Kind>();
+    }
 
     /// The text under this key or path; empty when there is none or it is no text.
     std::string text_at(std::string_view key) const { return text_at({key}); }

@@ -137,13 +137,12 @@ SpotifyService::parse_spotify_token_reply(const json::Value& reply,
     const std::string access = reply.text_at("access_token");
     if (!is_token(access)) throw Error("Spotify-Zugang fehlt.");
 
-    const json::Value* given = reply.find("refresh_token");
-    const std::string& refresh =
-        given && given->get<std::string>() ? *given->get<std::string>() : previous_refresh_token;
+    const std::string* given = reply.find<std::string>("refresh_token");
+    const std::string& refresh = given ? *given : previous_refresh_token;
     if (!is_token(refresh)) throw Error("Spotify-Freigabe fehlt.");
 
-    const json::Value* life = reply.find("expires_in");
-    const std::uint64_t seconds = life && life->get<std::uint64_t>() ? *life->get<std::uint64_t>() : 0;
+    const std::uint64_t* life = reply.find<std::uint64_t>("expires_in");
+    const std::uint64_t seconds = life ? *life : 0;
     if (seconds < shortest_life || seconds > longest_life) throw Error("Ungültige Spotify-Laufzeit.");
     return {access, refresh, clock_.unix_seconds() + seconds - unused_seconds};
 }

@@ -18,8 +18,8 @@ constexpr std::size_t longest_device_name = 80, longest_device_id = 128;
 template <class Kind>
 const Kind& member(const json::Value& value, Path path) {
     static const Kind none{};
-    const json::Value* found = value.find(path);
-    return found && found->get<Kind>() ? *found->get<Kind>() : none;
+    const Kind* found = value.find<Kind>(path);
+    return found ? *found : none;
 }
 
 /// Without control characters, and cut to so many characters.
@@ -50,9 +50,8 @@ bool is_on_image_host(const std::string& url) {
 /// Spotify lists the smallest image last.
 std::string choose_cover(const json::Value& item) {
     for (const json::Value& image : member<json::Array>(item, {"album", "images"}) | std::views::reverse) {
-        const json::Value* url = image.find("url");
-        if (const std::string* text = url ? url->get<std::string>() : nullptr)
-            return is_on_image_host(*text) ? *text : "";
+        if (const std::string* url = image.find<std::string>("url"))
+            return is_on_image_host(*url) ? *url : "";
     }
     return "";
 }

@@ -12,24 +12,18 @@ namespace {
 
 constexpr std::uint64_t largest_settings = 1 << 20;
 
-template <class Kind>
-const Kind* member(const json::Value& document, std::string_view key) {
-    const json::Value* value = document.find(key);
-    return value ? value->get<Kind>() : nullptr;
-}
-
 bool is_first_version(const json::Value& document) {
-    const std::uint64_t* version = member<std::uint64_t>(document, "version");
+    const std::uint64_t* version = document.find<std::uint64_t>("version");
     return version && *version == 1;
 }
 
 bool is_collection(const json::Value& document, std::string_view key, std::size_t most_items) {
-    const json::Array* items = member<json::Array>(document, key);
+    const json::Array* items = document.find<json::Array>(key);
     return is_first_version(document) && items && items->size() <= most_items;
 }
 
 void remove_physics_settings(json::Value& document) {
-    if (!member<json::Object>(document, "settings")) return;
+    if (!document.find<json::Object>("settings")) return;
     std::erase_if(*document["settings"].get<json::Object>(),
                   [](const auto& setting) { return stays_with_installation(setting.first); });
 }
@@ -38,12 +32,12 @@ void check_format(std::string_view path, const json::Value& document, std::size_
     const std::string category = classify_pack_data_path(path);
     if (category == "hud") {
         if (size > 256 << 10) throw Error("HUD-Profil überschreitet 256 KiB");
-        if (const auto* version = member<std::uint64_t>(document, "version"); version && *version > 2)
+        if (const auto* version = document.find<std::uint64_t>("version"); version && *version > 2)
             throw Error("Neuere HUD-Version wird nicht unterstützt");
-        if (!member<json::Object>(document, "hudModules")) throw Error("HUD-Profil ohne Module");
+        if (!document.find<json::Object>("hudModules")) throw Error("HUD-Profil ohne Module");
     } else if (category == "core" && path.find("/profiles/") != std::string_view::npos) {
         if (document.text_at("format") != "torvane-core-profile" || !is_first_version(document) ||
-            !member<json::Object>(document, "settings")) {
+            !document.find<json::Object>("settings")) {
             throw Error("Core-Profilformat wird nicht unterstützt");
         }
     } else if (category == "outfits") {

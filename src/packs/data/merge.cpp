@@ -34,9 +34,9 @@ bool is_of_other_form(std::string_view key, std::string_view own, std::string_vi
 }
 
 const json::Array& list_in(const json::Value& document, std::string_view key, const char* when_none) {
-    const json::Value* list = document.find(key);
-    if (!list || !list->get<json::Array>()) throw Error(when_none);
-    return *list->get<json::Array>();
+    const json::Array* list = document.find<json::Array>(key);
+    if (!list) throw Error(when_none);
+    return *list;
 }
 
 json::Value member_or_null(const json::Value& item, std::string_view key) {
@@ -103,9 +103,9 @@ std::string merge_json(std::string_view path, std::string_view current, std::str
 std::string with_settings_of_installation(std::string_view current, std::string_view placed) {
     json::Value document = json::parse(placed), there;
     pass_over_errors([&] { there = json::parse(current); });
-    const json::Value* settings = there.find("settings");
-    if (!settings || !settings->get<json::Object>()) return std::string(placed);
-    for (const auto& [key, value] : *settings->get<json::Object>()) {
+    const json::Object* settings = there.find<json::Object>("settings");
+    if (!settings) return std::string(placed);
+    for (const auto& [key, value] : *settings) {
         if (stays_with_installation(key)) document["settings"][key] = value;
     }
     return json::write_pretty_json(document);

@@ -61,8 +61,7 @@ void take_over_files(const Context& context, const std::string& list_id, const f
     if (marker.text_at("packId") != list_id) return;
 
     PackFileHashes owned;
-    const json::Value* files = marker.find("files");
-    if (const json::Array* names = files ? files->get<json::Array>() : nullptr) {
+    if (const json::Array* names = marker.find<json::Array>("files")) {
         for (const json::Value& listed : *names) {
             const std::string* name = listed.get<std::string>();
             if (!name || !name->ends_with(".jar") || name->find_first_of("/\\") != name->npos) continue;

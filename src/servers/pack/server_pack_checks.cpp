@@ -141,7 +141,7 @@ fs::path path_without_links(const fs::path& base, std::string_view name) {
 
 bool is_allowed_download_url(const std::string& url) {
     const http::Address address = address_of(url);
-    const json::Array& hosts = *server_pack_services().find("downloadHosts")->get<json::Array>();
+    const json::Array& hosts = *server_pack_services().find<json::Array>("downloadHosts");
     return address.scheme == "https" && address.user.empty() && address.port.empty() &&
            url.find('#') == url.npos && std::ranges::count(hosts, json::Value(address.host)) > 0;
 }

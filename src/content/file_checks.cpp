@@ -77,7 +77,7 @@ WantedDigests digest_kind_of(std::string_view expected) {
 
 bool checksum_matches(const Digests& made, std::string_view expected) {
     const WantedDigests kind = digest_kind_of(expected);
-    if (!kind.sha1 && !kind.sha256 && !kind.sha512) return true;
+    if (!kind.any()) return true;
     return equal_ignoring_ascii_case(trim(expected), kind.sha1     ? made.sha1
                                                      : kind.sha256 ? made.sha256
                                                                    : made.sha512);

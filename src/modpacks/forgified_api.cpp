@@ -1,10 +1,9 @@
 #include "modpacks/forgified_api.h"
 
-#include "core/archive/archive.h"
 #include "core/files/folders.h"
 #include "core/files/json_store.h"
-#include "core/json/toml.h"
 #include "core/text/text.h"
+#include "ownership/mod_ids.h"
 
 #include <algorithm>
 #include <map>
@@ -15,29 +14,12 @@ namespace modpacks {
 namespace {
 
 constexpr std::string_view name_beginning = "forgified-fabric-api-";
-constexpr std::size_t largest_metadata = 1 << 20;
-
-bool declares_fabric_api(const fs::path& jar, std::string_view entry) {
-    try {
-        ArchiveReader archive(jar);
-        if (!archive.find(entry)) return false;
-        const json::Value metadata = json::parse_toml(archive.read_all(largest_metadata));
-        const json::Value* listed = metadata.find("mods");
-        const json::Array* mods = listed != nullptr ? listed->get<json::Array>() : nullptr;
-        return mods != nullptr && std::any_of(mods->begin(), mods->end(), [](const json::Value& mod) {
-                   return mod.text_at("modId") == "fabric_api";
-               });
-    } catch (const Error&) {
-        return false;
-    }
-}
 
 bool is_forgified_api(const fs::path& mods, const FolderEntry& entry) {
     const std::string name = to_lower_ascii(entry.name);
     return name.starts_with(name_beginning) && name.ends_with(".jar") && !entry.is_link &&
            entry.kind == FolderEntry::Kind::file &&
-           (declares_fabric_api(mods / entry.name, "META-INF/neoforge.mods.toml") ||
-            declares_fabric_api(mods / entry.name, "META-INF/mods.toml"));
+           ownership::mod_ids_of(mods / entry.name).contains("fabric_api");
 }
 
 bool pack_placed_one(const fs::path& game_dir, const std::string& pack_id) {

@@ -131,7 +131,7 @@ public:
         : context_(context), game_(game), fetched_(staging_dir(game.game_dir)),
           players_worlds_(context.base.digests, game.game_dir, listed, std::move(stop)) {
         for (const content::TorvaneModpackFile& file : recorded)
-            recorded_[safe_relative_path(display_name(file)).value_or("")] = file.fileHash.value_or("");
+            recorded_[path_of(file)] = file.fileHash.value_or("");
     }
 
     std::unique_ptr<SiteArchive> site;
@@ -241,7 +241,7 @@ PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
     for (const content::TorvaneModpackFile& listed : detail.files) {
         if (stop.stop_requested()) throw Stopped();
         if (names_a_record(listed)) continue;
-        PackFile file{listed, safe_relative_path(display_name(listed)).value_or("")};
+        PackFile file{listed, path_of(listed)};
         if (file.path.empty())
             file.fail("ungültiger Dateipfad");
         else

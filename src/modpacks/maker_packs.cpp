@@ -45,7 +45,7 @@ void settle(ownership::GameFiles& game, const MakerMods& mods, const TorvanePack
     }
     FoldersElsewhere elsewhere(game.game_dir);
     for (const content::TorvaneModpackFile& file : before.files) {
-        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        const std::string path = path_of(file);
         // Without a known content it may be the player's.
         if (ownership::is_content(path) && !files.contains(path) && !elsewhere.hold(path) &&
             is_known_digest(file.fileHash.value_or("")))

@@ -71,21 +71,21 @@ void add_hosts(Questions& questions, const Context& context, const Profiles::AtW
         return game.fate_of(the_modpack, {path, ownership::published_digest(digest), {}}, stop) ==
                ownership::Fate::comes;
     };
-    const auto add = [&](const auto& listed, const std::optional<std::string>& path) {
-        if (!listed.fileUrl || !path) return;
+    const auto add = [&](const auto& listed, const std::string& path) {
+        if (!listed.fileUrl || path.empty()) return;
         std::string host;
         pass_over_errors([&] { host = http::Address::parse(*listed.fileUrl).host; });
-        if (host.empty() || questions.contains(host) || !comes(*path, listed.fileHash.value_or(""))) return;
+        if (host.empty() || questions.contains(host) || !comes(path, listed.fileHash.value_or(""))) return;
         questions[host] = [&access = context.content.access, url = *listed.fileUrl](std::stop_token inner) {
             ask_host(access, url, inner);
         };
     };
     for (const content::TorvaneModpackMod& mod : detail.mods) {
         const std::optional<std::string> name = modpack_file_name(mod.fileName);
-        add(mod, name ? std::optional("mods/" + *name) : std::nullopt);
+        add(mod, name ? "mods/" + *name : "");
     }
     for (const content::TorvaneModpackFile& file : detail.files) {
-        if (!names_a_record(file)) add(file, safe_relative_path(display_name(file)));
+        if (!names_a_record(file)) add(file, path_of(file));
     }
 }
 

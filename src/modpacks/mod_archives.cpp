@@ -35,10 +35,7 @@ bool has_digest(FileDigests& digests, const fs::path& file, const std::string& e
     return is_known_digest(expected) && content::file_matches_checksum(digests, file, expected, stop);
 }
 
-bool is_known_digest(const std::string& digest) {
-    const WantedDigests kind = content::digest_kind_of(digest);
-    return kind.sha1 || kind.sha256 || kind.sha512;
-}
+bool is_known_digest(const std::string& digest) { return content::digest_kind_of(digest).any(); }
 
 ModArchives find_broken_mod_archives(const fs::path& game_dir, std::stop_token stop) {
     const fs::path mods = game_dir / "mods";
@@ -65,7 +62,7 @@ PlayersWorlds::PlayersWorlds(FileDigests& digests, const fs::path& game_dir,
                              std::stop_token stop) {
     std::map<std::string, std::string> levels; // the digests of "level.dat" in the pack's worlds
     for (const content::TorvaneModpackFile& file : pack_files) {
-        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        const std::string path = path_of(file);
         const std::string world = ownership::world_of(path);
         if (world.empty()) continue;
         std::string& digest = levels[world];
@@ -97,8 +94,8 @@ bool check_torvane_pack_files(const ownership::GameFiles& game, const TorvanePac
     };
     const auto file_is_missing = [&](const content::TorvaneModpackFile& file) {
         if (!file.required || names_a_record(file)) return false;
-        const std::optional<std::string> path = safe_relative_path(display_name(file));
-        return !path || (!players_worlds.hold(*path) && !is_in_place(*path, file.fileHash));
+        const std::string path = path_of(file);
+        return path.empty() || (!players_worlds.hold(path) && !is_in_place(path, file.fileHash));
     };
     return std::none_of(state.mods.begin(), state.mods.end(), mod_is_missing) &&
            std::none_of(state.files.begin(), state.files.end(), file_is_missing);

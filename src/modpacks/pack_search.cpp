@@ -97,7 +97,8 @@ std::optional<ExternalPackState> identify_archive(const Context& context, Platfo
     std::vector<std::string> files =
         find_files_of(context, *pack, context.profiles.resolve_profile_game_dir(profile), stop);
     if (files.empty()) return std::nullopt;
-    const PackRelease& release = release_of(*pack, file.filename(), releases);
+    const std::string file_name = file.filename();
+    const PackRelease& release = release_of(*pack, file_name, releases);
     return {{platform_name(platform), project->id, release.id, name, std::move(files), release.date}};
 }
 

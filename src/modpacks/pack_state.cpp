@@ -44,8 +44,8 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
         const auto is_it = [&](const content::TorvaneModpackFile& known) {
             return display_name(known) == display_name(file);
         };
-        const std::optional<std::string> path = safe_relative_path(display_name(file));
-        return path && path_exists(game_dir / *path, Links::not_followed) &&
+        const std::string path = path_of(file);
+        return !path.empty() && path_exists(game_dir / path, Links::not_followed) &&
                (!before || std::ranges::none_of(before->files, is_it));
     });
     if (before) {
@@ -101,7 +101,7 @@ std::vector<std::string> content_paths(const std::vector<content::TorvaneModpack
         if (const auto name = modpack_file_name(mod.fileName)) paths.push_back("mods/" + *name);
     }
     for (const content::TorvaneModpackFile& file : files) {
-        const std::string path = safe_relative_path(display_name(file)).value_or("");
+        const std::string path = path_of(file);
         if (ownership::is_content(path)) paths.push_back(path);
     }
     return paths;
@@ -115,12 +115,14 @@ void list_together(ownership::GameFiles& game, const std::vector<content::Torvan
     game.belong_together(content_paths(added, {}), ownership::Listed::if_no_other_does);
 }
 
-bool names_a_record(const content::TorvaneModpackFile& file) {
-    return ownership::is_a_record(safe_relative_path(display_name(file)).value_or(""));
-}
+bool names_a_record(const content::TorvaneModpackFile& file) { return ownership::is_a_record(path_of(file)); }
 
 const std::string& display_name(const content::TorvaneModpackFile& file) {
     return trim(file.path).empty() ? file.fileName : file.path;
+}
+
+std::string path_of(const content::TorvaneModpackFile& file) {
+    return safe_relative_path(display_name(file)).value_or("");
 }
 
 } // namespace modpacks

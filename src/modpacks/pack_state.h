@@ -60,6 +60,8 @@ void list_together(ownership::GameFiles& game, const std::vector<content::Torvan
 bool names_a_record(const content::TorvaneModpackFile& file);
 /// Its path in the game directory, as the pack spells it.
 const std::string& display_name(const content::TorvaneModpackFile& file);
+/// The same as it is used; empty when it leads out of the directory.
+std::string path_of(const content::TorvaneModpackFile& file);
 
 } // namespace modpacks
 

@@ -41,7 +41,6 @@ class ContentIndex {
 public:
     ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log);
 
-    const std::filesystem::path& content_index_path() const { return store_.file(); }
 
     /// Empty when the file is missing or damaged.
     IndexEntries load_content_index() const;

@@ -46,11 +46,10 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
                                             const std::stop_token& stop) const {
     if (is_kept_out(bringer, wanted.path)) return Fate::place_taken;
     const std::string name = name_of(wanted.path), off = switched_off(name);
-    const WantedDigests kinds{!wanted.digests.sha1.empty(), !wanted.digests.sha256.empty(),
-                              !wanted.digests.sha512.empty()};
+    const WantedDigests kinds = wanted.digests.kinds();
     const auto lies_at = [&](const std::string& path) {
         if (!path_exists(game_dir / path, Links::followed)) return false;
-        if (!kinds.sha1 && !kinds.sha256 && !kinds.sha512) return true;
+        if (!kinds.any()) return true;
         try {
             return are_equal(base_.digests.of(game_dir / path, kinds, stop), wanted.digests) == true;
         } catch (const SystemError&) {
@@ -68,8 +67,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
     };
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements().all()) {
-        if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests)
-                                          .value_or(kinds.sha1 + kinds.sha256 + kinds.sha512 == 0))
+        if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests).value_or(!kinds.any()))
             continue;
         if (lie_side_by_side(replaced.by, name)) continue;
         const bool is_second = comes_first(replaced.by, name);
@@ -248,8 +246,7 @@ bool GameFiles::is_indexed(const std::string& path, const std::stop_token& stop)
     const Digests noted = published_digest(entry->second.digest);
     if (!are_equal(noted, noted)) return true;
     try {
-        const WantedDigests kinds{!noted.sha1.empty(), !noted.sha256.empty(), !noted.sha512.empty()};
-        return are_equal(base_.digests.of(game_dir / path, kinds, stop), noted) == true ||
+        return are_equal(base_.digests.of(game_dir / path, noted.kinds(), stop), noted) == true ||
                !opens_as_zip(game_dir / path,
                              ZipDirectory::BehindAnother::accepted); // damaged: no build of his
     } catch (const SystemError&) {

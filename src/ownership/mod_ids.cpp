@@ -12,12 +12,6 @@ namespace {
 
 constexpr std::size_t largest_description = 1 << 20;
 
-void add_ids(const json::Value* mods, std::string_view key, std::set<std::string>& ids) {
-    const json::Array* listed = mods != nullptr ? mods->get<json::Array>() : nullptr;
-    if (listed == nullptr) return;
-    for (const json::Value& mod : *listed) ids.insert(mod.text_at(key));
-}
-
 /// Loaders read a line break inside a text, too.
 json::Value parse_loosely(std::string text) {
     std::ranges::replace_if(
@@ -49,7 +43,9 @@ std::set<std::string> mod_ids_of(const std::filesystem::path& jar) {
         for (const char* entry : {"META-INF/neoforge.mods.toml", "META-INF/mods.toml"})
             read(entry, [&](const std::string& text) {
                 const json::Value description = json::parse_toml(text);
-                add_ids(description.find("mods"), "modId", ids);
+                const json::Array* mods = description.find<json::Array>("mods");
+                if (mods == nullptr) return;
+                for (const json::Value& mod : *mods) ids.insert(mod.text_at("modId"));
             });
         // In "mcmod.info" many authors left the id of the mod that they had copied it from.
     });

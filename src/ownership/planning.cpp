@@ -21,10 +21,6 @@ fs::path source_of(const Arrival& arrival) {
     return {};
 }
 
-WantedDigests kinds_of(const Digests& digests) {
-    return {!digests.sha1.empty(), !digests.sha256.empty(), !digests.sha512.empty()};
-}
-
 /// The one that a platform is asked by, where it is known.
 std::string published(const Digests& digests) {
     return !digests.sha512.empty() ? digests.sha512 : !digests.sha1.empty() ? digests.sha1 : digests.sha256;
@@ -57,8 +53,8 @@ public:
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
             if (!fs::is_regular_file(fs::symlink_status(files_.game_dir / path, missing))) continue;
-            const WantedDigests kinds = kinds_of(departure.digests);
-            const bool is_told = kinds.sha1 || kinds.sha256 || kinds.sha512;
+            const WantedDigests kinds = departure.digests.kinds();
+            const bool is_told = kinds.any();
             if (!is_told && notes_.has_become_the_players(name)) continue;
             if (is_told && are_equal(digests_of(path, kinds), departure.digests) != true) continue;
             // The other one may mean another file, which doesn't lie here any more.
@@ -129,9 +125,8 @@ private:
     /// The versions that the player has taken from the list since the modpack brought this one.
     void take_updates_away(const std::string& name, const Digests& digests) {
         for (const Replacement& note : notes_.all()) {
-            if (note.path != name || !note.isPlayers || !are_equal(note.digests(), digests).value_or(true) ||
-                arriving_.contains(note.by) || stays_the_players(note.by) ||
-                files_.belongs_to_another(bringer_, note.by))
+            if (!note.isPlayers || !note.is_of(name, digests) || arriving_.contains(note.by) ||
+                stays_the_players(note.by) || files_.belongs_to_another(bringer_, note.by))
                 continue;
             const std::lock_guard lock(files_.mutex_);
             // Of two versions that the modpack had, it may still have the other.
@@ -165,7 +160,7 @@ private:
         const bool is_on =
             path_exists(files_.game_dir / name, Links::followed) &&
             (!path_exists(files_.game_dir / switched_off(name), Links::followed) ||
-             are_equal(digests_of(name, kinds_of(arrival.digests)), arrival.digests).value_or(true));
+             are_equal(digests_of(name, arrival.digests.kinds()), arrival.digests).value_or(true));
         const std::string path = is_on ? name : switched_off(name);
         const std::vector<Other> others =
             files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
@@ -322,8 +317,7 @@ private:
     /// By what comes now.
     bool is_replaced_again(const Arrival& arrival) const {
         return std::ranges::any_of(notes_.all(), [&](const Replacement& note) {
-            return note.onlyFor == for_everybody && note.path == name_of(arrival.path) &&
-                   are_equal(note.digests(), arrival.digests).value_or(true) &&
+            return note.onlyFor == for_everybody && note.is_of(name_of(arrival.path), arrival.digests) &&
                    !files_.lie_side_by_side(note.by, note.path) &&
                    (targets_.contains(note.by) || targets_.contains(switched_off(note.by)));
         });
@@ -337,7 +331,7 @@ private:
         for (const std::string& file : files_.names_in(folder)) {
             const std::string path = folder + "/" + file;
             if (path.ends_with(disabled_ending) &&
-                are_equal(digests_of(path, kinds_of(arrival.digests)), arrival.digests) == true)
+                are_equal(digests_of(path, arrival.digests.kinds()), arrival.digests) == true)
                 copies.insert(path);
         }
         return copies;

@@ -26,6 +26,10 @@ std::optional<bool> are_equal(const Digests& left, const Digests& right) {
     return equal;
 }
 
+bool Replacement::is_of(const std::string& name, const Digests& content) const {
+    return path == name && are_equal(digests(), content).value_or(true);
+}
+
 Replacements::Replacements(std::vector<Replacement> stored,
                            const std::function<bool(const std::string& name)>& is_there)
     : notes_(std::move(stored)) {
@@ -43,8 +47,7 @@ Replacements::Replacements(std::vector<Replacement> stored,
 
 void Replacements::note(Replacement fresh) {
     std::erase_if(notes_, [&](const Replacement& known) {
-        return known.path == fresh.path && known.onlyFor == fresh.onlyFor &&
-               are_equal(known.digests(), fresh.digests()).value_or(true);
+        return known.onlyFor == fresh.onlyFor && known.is_of(fresh.path, fresh.digests());
     });
     notes_.push_back(std::move(fresh));
 }
@@ -61,8 +64,7 @@ void Replacements::pass_on(const std::string& from, const std::string& to, bool 
 
 std::string Replacements::successor_of(const std::string& name, const Digests& digests) const {
     const auto found = std::ranges::find_if(notes_, [&](const Replacement& note) {
-        return note.onlyFor == for_everybody && note.path == name &&
-               are_equal(note.digests(), digests).value_or(true);
+        return note.onlyFor == for_everybody && note.is_of(name, digests);
     });
     return found != notes_.end() ? found->by : "";
 }
@@ -72,9 +74,7 @@ std::string Replacements::take_back(const std::string& name, const Digests& dige
         if (note.by == name) note.isPlayers = is_players;
     }
     std::string successor = successor_of(name, digests);
-    std::erase_if(notes_, [&](const Replacement& note) {
-        return note.path == name && are_equal(note.digests(), digests).value_or(true);
-    });
+    std::erase_if(notes_, [&](const Replacement& note) { return note.is_of(name, digests); });
     return successor;
 }
 

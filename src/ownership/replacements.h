@@ -35,6 +35,8 @@ struct Replacement {
     std::string playersGame = {}; // the player had the mod before: in this game the one at `by` stays his
 
     Digests digests() const { return {0, sha1, sha256, sha512}; }
+    /// Whether this file was replaced. One of unknown content is told by its name alone.
+    bool is_of(const std::string& name, const Digests& content) const;
     bool operator==(const Replacement&) const = default;
 };
 

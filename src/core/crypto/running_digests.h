@@ -8,6 +8,8 @@
 /// Each one costs its time, so only those are made that somebody asks for: `{.sha1 = true}`.
 struct WantedDigests {
     bool sha1 = false, sha256 = false, sha512 = false;
+
+    bool any() const { return sha1 || sha256 || sha512; }
 };
 inline constexpr WantedDigests all_digests{true, true, true};
 
@@ -15,6 +17,9 @@ inline constexpr WantedDigests all_digests{true, true, true};
 struct Digests {
     std::uint64_t size = 0;
     std::string sha1 = {}, sha256 = {}, sha512 = {};
+
+    /// Those that are there.
+    WantedDigests kinds() const { return {!sha1.empty(), !sha256.empty(), !sha512.empty()}; }
 };
 
 class RunningDigests {

@@ -55,8 +55,6 @@ bool wait_out_tick(const FileState& state) {
     }
 }
 
-bool lacks_none(WantedDigests missing) { return !missing.sha1 && !missing.sha256 && !missing.sha512; }
-
 WantedDigests missing_in(const Digests& known, WantedDigests wanted) {
     return {wanted.sha1 && known.sha1.empty(), wanted.sha256 && known.sha256.empty(),
             wanted.sha512 && known.sha512.empty()};
@@ -94,19 +92,19 @@ DigestedFile read_digests(const fs::path& path, WantedDigests wanted, std::stop_
 
 DigestedFile FileDigests::of(const fs::path& path, WantedDigests wanted, std::stop_token stop) {
     DigestedFile known = recall(file_state(path));
-    if (lacks_none(missing_in(known, wanted))) return known;
+    if (!missing_in(known, wanted).any()) return known;
 
     const OneAtATime::Turn turn = being_read_.wait_for(
         std::to_string(known.state.device) + ":" + std::to_string(known.state.inode), stop);
     known = recall(file_state(path));
     const WantedDigests missing = missing_in(known, wanted);
-    if (lacks_none(missing)) return known;
+    if (!missing.any()) return known;
 
     const bool is_settled = wait_out_tick(known.state);
     ++readings_;
     DigestedFile file = read_digests(path, missing, stop);
     if (file.state != known.state) // changed just now: what was known belongs to another content
-        return lacks_none(missing_in(file, wanted)) ? file : read_digests(path, wanted, stop);
+        return !missing_in(file, wanted).any() ? file : read_digests(path, wanted, stop);
     complete(file, known);
     if (is_settled) keep(file);
     return file;

@@ -7,29 +7,16 @@ namespace {
 
 /// `name` is the folder's in the error texts.
 void open_own_folder(const Desktop& desktop, const std::filesystem::path& folder, const std::string& name) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error) throw Error("Konnte " + name + " nicht erstellen: " + SystemError(error.value()).what());
-    try {
-        desktop.open_with_system(folder);
-    } catch (const Error& cause) {
-        throw Error("Konnte " + name + " nicht öffnen: " + cause.what());
-    }
+    with_prefix("Konnte " + name + " nicht erstellen: ", [&] { create_folders(folder); });
+    with_prefix("Konnte " + name + " nicht öffnen: ", [&] { desktop.open_with_system(folder); });
 }
 
 } // namespace
 
 void add_desktop_commands(Commands& commands, const Desktop& desktop, const UserFolders& folders) {
     commands.add("open_path_in_file_manager", {"path"}, [&](std::filesystem::path path) {
-        if (!is_folder(path)) {
-            std::error_code ignored;
-            std::filesystem::create_directories(path.parent_path(), ignored);
-        }
-        try {
-            desktop.open_with_system(path);
-        } catch (const Error& cause) {
-            throw Error(std::string("Konnte Pfad nicht öffnen: ") + cause.what());
-        }
+        if (!is_folder(path)) pass_over_errors([&] { create_folders(path.parent_path()); });
+        with_prefix("Konnte Pfad nicht öffnen: ", [&] { desktop.open_with_system(path); });
     });
     // What is kept for this machine alone lies in the same folder here.
     commands.add("open_app_cache_dir", {},

@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -19,9 +20,7 @@ KeyProtection::KeyProtection(const UserFolders& folders) : secret_file_(folders.
 
 std::string KeyProtection::protect(std::string_view key) const {
     const std::filesystem::path folder = secret_file_.parent_path();
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error) throw SystemError(error.value());
+    create_folders(folder);
 
     // Launchers with data folders of their own share the secret: only the first one makes it.
     const Descriptor locked = open_file(folder, O_RDONLY | O_DIRECTORY);

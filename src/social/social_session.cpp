@@ -98,8 +98,7 @@ bool social_token_expiring(std::string_view access_token, const Clock& clock) {
     if (!payload) return false;
     try {
         const json::Value claims = json::parse(*payload);
-        const json::Value* expiry = claims.find("exp");
-        const std::uint64_t* seconds = expiry ? expiry->get<std::uint64_t>() : nullptr;
+        const std::uint64_t* seconds = claims.find<std::uint64_t>("exp");
         return seconds && *seconds <= clock.unix_seconds() + 180;
     } catch (const json::ReadError&) {
         return false;
@@ -168,9 +167,7 @@ void SocialSession::write_game_session_export(const fs::path& game_dir, const js
         remove_file(file);
         return;
     }
-    std::error_code error;
-    fs::create_directories(file.parent_path(), error);
-    if (error) throw SystemError(error.value());
+    create_folders(file.parent_path());
     json::Value document = export_document(*tokens, equipped);
     write_session_export_file(file, document);
     exports_.insert_or_assign(file, std::move(document));

@@ -24,12 +24,8 @@ protected:
     /// An archive with these files, each with its name as its content.
     void make_archive(const Files& names, const std::string& manifest) {
         ZipWriter writer(zip);
-        for (const std::string& name : names) {
-            if (name.ends_with('/'))
-                writer.add_folder(name);
-            else
-                writer.add_bytes(name, name, ZipWriter::Method::stored);
-        }
+        for (const std::string& name : names)
+            writer.add_bytes(name, name.ends_with('/') ? "" : name, ZipWriter::Method::stored);
         if (!manifest.empty()) writer.add_bytes("profile.json", manifest);
         writer.finish();
     }

@@ -36,12 +36,8 @@ protected:
     /// What an archive with these entries is imported as; a name that ends with "/" is a folder's.
     std::string import(std::initializer_list<const char*> entries, std::optional<std::string> name = {}) {
         ZipWriter writer(zip);
-        for (std::string entry : entries) {
-            if (entry.ends_with("/"))
-                writer.add_folder(entry.substr(0, entry.size() - 1));
-            else
-                writer.add_bytes(entry, "content");
-        }
+        for (const std::string_view entry : entries)
+            writer.add_bytes(entry, entry.ends_with('/') ? "" : "content");
         writer.finish();
         return import_world_zip(profiles, id, zip, name);
     }

@@ -75,7 +75,6 @@ public:
     /// Streams the file; `seen` gets each piece on the way, for a running digest, on the caller's thread.
     void add_file(std::string_view name, const std::filesystem::path& file, Method method = Method::deflated,
                   std::stop_token stop = {}, const std::function<void(std::string_view piece)>& seen = {});
-    void add_folder(std::string_view name);
 
     /// Writes the directory, flushes the file and renames it over the target.
     void finish();

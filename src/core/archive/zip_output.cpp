@@ -115,8 +115,8 @@ void ZipOutput::add_to_directory(const Entry& entry) {
     zip::put<std::uint8_t>(directory_, zip::made_by_unix);
     put_common(directory_, entry, packed_size_, extra.size());
     directory_.append(6, '\0'); // no comment, first disk, no kind of text
-    constexpr std::uint32_t dos_folder = 0x10;
-    zip::put<std::uint32_t>(directory_, entry.mode << 16 | (S_ISDIR(entry.mode) ? dos_folder : 0));
+    constexpr std::uint32_t mode = S_IFREG | 0644;
+    zip::put<std::uint32_t>(directory_, mode << 16);
     zip::put<std::uint32_t>(directory_, far ? zip::see_extra : entry_start_);
     directory_ += entry.name + extra;
     ++entry_count_;

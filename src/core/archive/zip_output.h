@@ -11,7 +11,6 @@ public:
     struct Entry {
         std::string name;
         zip::Method method = zip::stored;
-        std::uint32_t mode = 0;
         std::time_t modified_at = 0;
         bool wide = false; // its sizes may need ZIP64
         std::uint64_t size = 0;

@@ -98,7 +98,6 @@ struct ZipWriter::Target {
         ZipOutput::Entry entry;
         entry.name = name;
         entry.method = method == Method::deflated ? zip::deflated : zip::stored;
-        entry.mode = S_IFREG | 0644;
         entry.modified_at = modified_at.value_or(time);
         return entry;
     }
@@ -263,13 +262,6 @@ void ZipWriter::add_file(std::string_view name, const std::filesystem::path& pat
                      if (seen && count > 0) seen({into, count});
                      return count;
                  });
-}
-
-void ZipWriter::add_folder(std::string_view name) {
-    ZipOutput::Entry entry = target_->entry(name, Method::stored, std::time(nullptr));
-    if (!entry.name.ends_with('/')) entry.name += '/';
-    entry.mode = S_IFDIR | 0755;
-    target_->add(std::move(entry), 0, {});
 }
 
 void ZipWriter::finish() { target_->finish(); }

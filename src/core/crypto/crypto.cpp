@@ -48,7 +48,6 @@ struct Digest::Context {
 Digest::Digest(DigestKind kind) : context_(std::make_unique<Context>()) {
     require(EVP_DigestInit_ex2(context_->digest.get(), algorithm(kind), nullptr));
 }
-Digest::Digest(Digest&&) noexcept = default;
 Digest::~Digest() = default;
 
 void Digest::add(std::string_view bytes) {

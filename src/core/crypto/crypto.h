@@ -13,7 +13,6 @@ enum class DigestKind { md5, sha1, sha256, sha512 };
 class Digest {
 public:
     explicit Digest(DigestKind kind);
-    Digest(Digest&&) noexcept;
     ~Digest();
     void add(std::string_view bytes);
     /// The digest in lower-case hexadecimal digits. Ends the digest.

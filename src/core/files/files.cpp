@@ -103,11 +103,7 @@ static Descriptor open_nameless(const fs::path& folder, mode_t mode) {
 TemporaryFile::TemporaryFile(const fs::path& target, Access access, AtLink at_link)
     : target_(at_link == AtLink::followed ? behind_links(target) : target) {
     if (!target_.has_filename()) throw Error("Ungültiger Pfad");
-    if (target_.has_parent_path()) {
-        std::error_code error;
-        fs::create_directories(target_.parent_path(), error);
-        if (error) throw SystemError(error.value());
-    }
+    if (target_.has_parent_path()) create_folders(target_.parent_path());
 
     struct stat replaced {};
     const bool exists = lstat(target_.c_str(), &replaced) == 0 && !S_ISLNK(replaced.st_mode);

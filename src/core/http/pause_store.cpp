@@ -132,10 +132,7 @@ Pauses load_backoff_state(const std::filesystem::path& file) {
 }
 
 void save_backoff_state(const std::filesystem::path& file, std::string_view text) {
-    try {
-        write_file_atomic(file, text);
-    } catch (const Error&) {
-    }
+    pass_over_errors([&] { write_file_atomic(file, text); });
 }
 
 std::uint64_t retry_after_seconds(const std::optional<std::string>& retry_after, std::uint64_t now) {

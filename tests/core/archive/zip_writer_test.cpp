@@ -81,7 +81,6 @@ TEST_F(ZipWriting, WritesWhatOthersRead) {
         seen += piece;
     });
     writer.add_file("mods/a.jar", file, Method::stored);
-    writer.add_folder("日本");
     writer.add_bytes("empty", "");
     writer.add_bytes("profile.json", "{}");
     writer.add_bytes("copy", large);
@@ -91,7 +90,6 @@ TEST_F(ZipWriting, WritesWhatOthersRead) {
     EXPECT_TRUE(seen == large);
     const std::pair<std::string, std::string> expected[] = {{"saves/Übermut/region.mca", large},
                                                             {"mods/a.jar", large},
-                                                            {"日本/", ""},
                                                             {"empty", ""},
                                                             {"profile.json", "{}"},
                                                             {"copy", large}};
@@ -107,7 +105,6 @@ TEST_F(ZipWriting, WritesWhatOthersRead) {
     }
     EXPECT_EQ(found[0].modified_at, 1704110400);
     EXPECT_EQ(found[0].mode, 0100644);
-    EXPECT_EQ(found[2].mode, 040755);
     EXPECT_LT(fs::file_size(target_), 2.5 * large.size()); // the stored copy, and two halves
 }
 

@@ -507,6 +507,27 @@ TEST_F(PackApplyTest, AProfilesGameDirectoryMayBeALinkButNoOtherThatThePageNames
     }
 }
 
+TEST_F(PackApplyTest, AnUndoWaitsUntilTheLinkLeadsToItsGameDirectoryAgain) {
+    const fs::path disk = folder / "larger disk", other = folder / "other";
+    const auto lead_to = [&](const fs::path& place) {
+        fs::remove(anna_dir);
+        fs::create_directory_symlink(place, anna_dir);
+    };
+    put_file(disk / "config/a.toml", "hers");
+    fs::create_directory(other);
+    fs::create_directories(anna_dir.parent_path());
+    lead_to(disk);
+    add_data("config/a.toml", "pack", "replace");
+    const std::string backup = apply();
+
+    lead_to(other);
+    EXPECT_EQ(undo(backup), left_as_they_are({anna_dir}));
+    EXPECT_EQ(files_below(other), Names());
+    lead_to(disk);
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(read_file(disk / "config/a.toml"), "hers");
+}
+
 TEST_F(PackApplyTest, TheNewestApplicationIsUndoneFirst) {
     add_mod("alpha");
     const std::string first = apply();

@@ -318,9 +318,13 @@ void add(Lines& lines, const std::string& heading, const Lines& more) {
 }
 void add(Lines& lines, const Lines& more) { lines.insert(lines.end(), more.begin(), more.end()); }
 
-bool has_linked_record(const Context& context, const UndoTarget& target) {
+/// Whether the pack's record lies behind a link. The directory itself may be one, as long as the record that
+/// is still to be undone lies there: without it, the link leads elsewhere now.
+bool has_linked_record(const Context& context, const UndoTarget& target, const std::set<std::string>& paths) {
+    const bool is_missing =
+        paths.contains(target.ownership.filename()) && !path_exists(target.ownership, Links::not_followed);
     try {
-        context.base.folders.ensure_path_not_linked(target.ownership, target.game);
+        context.base.folders.ensure_path_not_linked(target.ownership, is_missing ? fs::path() : target.game);
         return false;
     } catch (const Error&) {
         return true;
@@ -360,7 +364,7 @@ std::string restore_prepared_backup(const Context& context, const std::string& p
         if (remainder[place].empty()) continue;
         if (!is_folder(target.game)) {
             notes.push_back("Übersprungen, weil es den Ordner nicht mehr gibt: " + line_of(target.game));
-        } else if (has_linked_record(context, target)) {
+        } else if (has_linked_record(context, target, remainder[place])) {
             changed.push_back(line_of(target.game));
         } else {
             places.push_back(place);

@@ -5,7 +5,6 @@
 #include "core/crypto/crypto.h"
 #include "core/files/change_journals.h"
 #include "core/files/files.h"
-#include "core/process.h"
 #include "profiles/running_games.h"
 #include "stand_ins/pretended_minecraft.h"
 #include "stand_ins/temporary_folder.h"

@@ -4,7 +4,6 @@
 
 #include "app/launcher.h"
 #include "app/rooms.h"
-#include "core/text/text.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_modrinth.h"
 

@@ -6,7 +6,6 @@
 #include "accounts/sign_in_answers.h"
 #include "accounts/sign_in_redirect.h"
 #include "core/http/address.h"
-#include "core/text/text.h"
 
 #include <algorithm>
 

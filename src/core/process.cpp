@@ -3,7 +3,6 @@
 #include "core/error.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 
 #include <fcntl.h>

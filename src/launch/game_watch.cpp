@@ -1,8 +1,6 @@
 #include "launch/game_watch.h"
 
-#include "core/files/folders.h"
 #include "core/text/text.h"
-#include "versions/download_progress.h"
 
 #include <algorithm>
 #include <iostream>

@@ -1,6 +1,5 @@
 #include "modpacks/installation.h"
 
-#include "content/content_types.h"
 #include "content/installed_content.h"
 
 namespace modpacks {

@@ -1,6 +1,5 @@
 #include "modpacks/maker_mod_plan.h"
 
-#include "content/manual_download.h"
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"

@@ -5,12 +5,9 @@
 #include "core/text/text.h"
 #include "modpacks/mod_archives.h"
 #include "modpacks/modpack_source.h"
-#include "modpacks/pack_paths.h"
 #include "modpacks/pack_placement.h"
 
 #include <algorithm>
-
-namespace fs = std::filesystem;
 
 namespace modpacks {
 namespace {

@@ -3,7 +3,6 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/mod_archives.h"
-#include "modpacks/pack_paths.h"
 #include "modpacks/pack_releases.h"
 
 #include <algorithm>

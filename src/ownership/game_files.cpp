@@ -1,7 +1,5 @@
 #include "ownership/game_files.h"
 
-#include "core/files/folders.h"
-#include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "ownership/meeting.h"
 #include "platform/foundation.h"

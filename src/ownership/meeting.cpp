@@ -3,7 +3,6 @@
 #include "core/archive/zip_directory.h"
 #include "core/files/folders.h"
 #include "core/tasks/tasks.h"
-#include "core/text/text.h"
 #include "ownership/mod_ids.h"
 #include "platform/foundation.h"
 

@@ -1,7 +1,6 @@
 #include "profiles/logs_and_screenshots.h"
 
 #include "core/archive/byte_stream.h"
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
 #include "core/text/text.h"

@@ -1,6 +1,5 @@
 #include "profiles/recordings.h"
 
-#include "core/crypto/crypto.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/png.h"

@@ -1,7 +1,6 @@
 #include "profiles/worlds.h"
 
 #include "core/archive/archive.h"
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
 #include "core/text/text.h"

@@ -2,7 +2,6 @@
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
-#include "core/text/text.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "profiles/token_files.h"

@@ -5,7 +5,6 @@
 #include "core/tasks/tasks.h"
 #include "core/text/text.h"
 #include "versions/assets.h"
-#include "versions/libraries.h"
 
 #include <thread>
 

@@ -2,7 +2,6 @@
 
 #include "core/archive/archive.h"
 #include "core/error.h"
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
 

@@ -4,7 +4,6 @@
 #include "app/rooms.h"
 #include "content/content_types.h"
 #include "core/files/files.h"
-#include "core/text/text.h"
 #include "downloads/download_records.h"
 #include "sharing/external_import.h"
 #include "stand_ins/launcher_fixture.h"

@@ -20,8 +20,6 @@
 
 #include <re2/re2.h>
 
-namespace fs = std::filesystem;
-
 namespace {
 
 using Lines = std::vector<std::string>;

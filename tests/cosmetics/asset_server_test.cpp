@@ -1,5 +1,4 @@
 #include "core/crypto/crypto.h"
-#include "core/error.h"
 #include "core/png.h"
 #include "cosmetics/asset_server.h"
 #include "stand_ins/pretended_browser.h"

@@ -1,5 +1,4 @@
 #include "core/clock.h"
-#include "core/crypto/crypto.h"
 #include "cosmetics/cosmetics_fixture.h"
 
 #include <sys/stat.h>

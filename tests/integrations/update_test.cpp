@@ -1,6 +1,5 @@
 #include "app/online_program.h"
 #include "core/files/files.h"
-#include "core/text/text.h"
 #include "integrations/update/update_check.h"
 #include "platform/installer.h"
 #include "stand_ins/error_of.h"

@@ -2,9 +2,7 @@
 #include "app/online_program.h"
 #include "core/files/files.h"
 #include "stand_ins/playable_test.h"
-#include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
-#include "stand_ins/temporary_folder.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,6 @@
 #include "app/launcher.h"
 #include "app/rooms.h"
 #include "core/files/files.h"
-#include "core/files/folders.h"
 #include "core/text/text.h"
 #include "ownership/mod_ids.h"
 #include "stand_ins/launcher_fixture.h"
@@ -13,7 +12,6 @@
 
 namespace fs = std::filesystem;
 using namespace ownership;
-using testing::ElementsAre;
 using Kind = Bringer::Kind;
 
 namespace {

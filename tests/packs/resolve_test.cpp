@@ -5,8 +5,6 @@
 #include "packs/resolve/substitutes.h"
 #include "stand_ins/pretended_catalog.h"
 
-namespace fs = std::filesystem;
-
 namespace {
 
 const auto needs = [](const std::string& project, const std::string& version = {}) {

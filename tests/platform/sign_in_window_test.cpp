@@ -2,7 +2,6 @@
 
 #include "core/error.h"
 #include "core/files/files.h"
-#include "core/text/text.h"
 #include "stand_ins/launcher_program.h"
 #include "stand_ins/pretended_desktop.h"
 #include "stand_ins/pretended_internet.h"

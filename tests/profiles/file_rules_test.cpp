@@ -1,7 +1,5 @@
 #include "profiles/file_rules.h"
 
-#include "profiles/profile_fixture.h"
-
 TEST(FileRules, TellWhatMustNotLeaveTheMachine) {
     const std::string_view allowed = "", unsafe = "Unsicherer relativer Pfad",
                            secret = "Sitzungs- oder Zugangsdaten werden nicht übertragen",

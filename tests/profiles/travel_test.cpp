@@ -1,6 +1,5 @@
 // Worlds and profiles on their way out and back: nothing is lost on the quiet, and no token goes along.
 #include "core/archive/archive.h"
-#include "core/files/files.h"
 #include "stand_ins/launcher_fixture.h"
 
 #include <future>

@@ -1,4 +1,3 @@
-#include "accounts/microsoft_services.h"
 #include "app/launcher.h"
 #include "app/rooms.h"
 #include "folder_contents.h"

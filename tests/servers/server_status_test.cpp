@@ -1,4 +1,3 @@
-#include "servers/server_status.h"
 
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/pretended_game_server.h"

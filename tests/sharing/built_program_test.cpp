@@ -4,7 +4,6 @@
 #include "sharing/sharing_player.h"
 #include "stand_ins/error_of.h"
 #include "stand_ins/playable_test.h"
-#include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_jar.h"
 #include "stand_ins/pretended_loaders.h"
 

@@ -1,6 +1,4 @@
-#include "social/connection_commands.h"
 
-#include "core/text/text.h"
 #include "social/social_fixture.h"
 
 using namespace std::chrono_literals;

@@ -1,7 +1,6 @@
 #include "social/social_session.h"
 
 #include "core/crypto/crypto.h"
-#include "core/text/text.h"
 #include "profiles/profile_fixture.h"
 
 #include <sys/stat.h>

@@ -1,6 +1,5 @@
 #include "core/archive/archive.h"
 
-#include "core/archive/byte_stream.h"
 #include "core/archive/zip_output.h"
 
 #include <fcntl.h>

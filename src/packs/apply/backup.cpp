@@ -4,9 +4,7 @@
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "packs/data/capped_file.h"
-#include "packs/data/data_paths.h"
 #include "packs/work_ahead.h"
-#include "platform/foundation.h"
 #include "profiles/profiles.h"
 
 #include <ranges>

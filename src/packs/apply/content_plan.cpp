@@ -1,7 +1,6 @@
 #include "packs/apply/content_plan.h"
 
 #include "content/room.h"
-#include "core/files/folders.h"
 #include "core/files/json_store.h"
 #include "core/text/text.h"
 #include "modpacks/forgified_api.h"

@@ -2,7 +2,6 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
-#include "ownership/records.h"
 #include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/data/capped_file.h"

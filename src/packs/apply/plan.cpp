@@ -1,7 +1,6 @@
 #include "packs/apply/plan.h"
 
 #include "core/files/folders.h"
-#include "ownership/game_files.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "profiles/profiles.h"

@@ -1,16 +1,13 @@
 #include "packs/apply/transaction.h"
 
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
 #include "core/text/text.h"
 #include "packs/apply/directory_change.h"
-#include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
 #include "packs/store/pack_store.h"
 #include "packs/work_ahead.h"
 #include "platform/foundation.h"
-#include "profiles/profiles.h"
 #include "profiles/worlds.h"
 
 #include <list>

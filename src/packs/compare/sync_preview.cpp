@@ -1,7 +1,6 @@
 #include "packs/compare/sync_preview.h"
 
 #include "core/text/text.h"
-#include "packs/apply/plan.h"
 #include "packs/compare/category_scan.h"
 #include "packs/compare/mod_drift.h"
 #include "packs/data/capped_file.h"

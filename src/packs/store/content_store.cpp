@@ -4,7 +4,6 @@
 #include "core/http/download.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
-#include "packs/work_ahead.h"
 
 #include <fcntl.h>
 #include <unistd.h>

@@ -1,6 +1,5 @@
 #include "servers/pack/server_pack_sync.h"
 
-#include "content/torvane_records.h"
 #include "core/files/file_transaction.h"
 #include "core/files/folders.h"
 #include "core/files/json_store.h"

@@ -1,6 +1,5 @@
 #include "servers/pack/server_pack_sync.h"
 
-#include "content/content_types.h"
 #include "core/files/folders.h"
 #include "core/http/download.h"
 #include "core/with_text.h"

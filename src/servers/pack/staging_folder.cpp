@@ -1,7 +1,6 @@
 #include "servers/pack/staging_folder.h"
 
 #include "core/crypto/crypto.h"
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/text/text.h"
 #include "core/with_text.h"

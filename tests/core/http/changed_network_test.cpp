@@ -1,6 +1,5 @@
 // Another Wi-Fi, a VPN, a laptop that wakes: open connections lead nowhere, and nobody says so. Over HTTP/2,
 // which most services speak, libcurl keeps a connection whose request has failed.
-#include "core/files/files.h"
 #include "core/http/web.h"
 #include "core/loopback.h"
 #include "core/process.h"

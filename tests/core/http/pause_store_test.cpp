@@ -1,4 +1,3 @@
-#include "core/files/files.h"
 #include "core/http/pause_store.h"
 #include "stand_ins/temporary_folder.h"
 

@@ -448,4 +448,23 @@ TEST_F(InstalledContentTest, AnOlderFileIsAnUpdateOnlyForOneThatWasMadeForAnothe
     }
 }
 
+TEST_F(InstalledContentTest, AFabricModOfAQuiltProfileIsNotReplacedByAnOlderOneForQuilt) {
+    use_new_profile({{"loader", "quilt"}});
+    const auto add = [&](const std::string& project, const std::string& version, const Names& loaders,
+                         const std::string& date) {
+        modrinth.add_version({.id = version,
+                              .project = project,
+                              .filename = version + ".jar",
+                              .loaders = loaders,
+                              .changes = {{"date_published", date}}});
+    };
+    for (const std::string project : {"a", "b"}) {
+        add(project, project + "1", {"fabric", "quilt"}, "2026-01-01T00:00:00Z");
+        add(project, project + "2", {project == "a" ? "fabric" : "forge"}, "2026-02-01T00:00:00Z");
+        put_file(dir / "mods" / (project + ".jar"), jar_of(project + "2"));
+    }
+    EXPECT_EQ(rows(ask("check_mod_updates"), {"filename", "updateVersionId"}),
+              (Names{"a.jar null", "b.jar b1"}));
+}
+
 } // namespace

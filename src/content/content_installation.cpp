@@ -223,7 +223,10 @@ Offer ContentInstallation::modrinth_update(const ProfileContentItem& old, const 
                                            std::stop_token stop) const {
     const ModrinthVersion version = modrinth_.fetch_modrinth_version(version_id, stop);
     refuse_other_project(old, version.project_id);
-    return described_offer_of(version, old.contentType, stop);
+    Offer offer = described_offer_of(version, old.contentType, stop);
+    // Modrinth calls some resource packs shaders, and a project may become one.
+    if (offer.entry.contentType != "modpack") offer.entry.contentType = old.contentType;
+    return offer;
 }
 
 /// The project isn't asked for: it is described as the old file was.

@@ -96,25 +96,16 @@ ProfileContentItem item_at(const fs::path& path) {
     return item;
 }
 
-/// Authors publish one file as several versions.
-bool has_main_file(const VersionOfFile& version, const std::string& sha512) {
-    bool is_it = false;
-    pass_over_errors([&] {
-        const auto record = json::read_record_value<ModrinthVersion>(version.record);
-        is_it = record.main_file() != nullptr && record.main_file()->hashes.sha512 == sha512;
-    });
-    return is_it;
-}
-
 /// By its labels for other versions of the game or other loaders. Where it has none of a kind, its author may
 /// have forgotten them.
-bool is_made_for_another(const CurseForgeFile& file, const GameFilter& game) {
+bool is_made_for_another(const std::vector<std::string>& labels, const GameFilter& game) {
     const auto names_only_others = [&](const std::string& wanted, auto is_of_the_kind) {
         const auto suits = [&](const std::string& label) {
-            return equal_ignoring_ascii_case(label, wanted) || (wanted == "quilt" && label == "Fabric");
+            return equal_ignoring_ascii_case(label, wanted) ||
+                   (wanted == "quilt" && equal_ignoring_ascii_case(label, "fabric"));
         };
-        return !wanted.empty() && std::ranges::any_of(file.gameVersions, is_of_the_kind) &&
-               std::ranges::none_of(file.gameVersions, suits);
+        return !wanted.empty() && std::ranges::any_of(labels, is_of_the_kind) &&
+               std::ranges::none_of(labels, suits);
     };
     const auto is_version = [](const std::string& label) { return label.find_first_of("0123456789") == 0; };
     const auto is_loader = [](const std::string& label) { return curseforge_mod_loader_type(label) != 0; };
@@ -123,7 +114,23 @@ bool is_made_for_another(const CurseForgeFile& file, const GameFilter& game) {
 
 bool is_update(const CurseForgeFile& offered, const CurseForgeFile& own, const GameFilter& game) {
     return offered.id != own.id && offered.fileFingerprint != own.fileFingerprint &&
-           (offered.fileDate >= own.fileDate || is_made_for_another(own, game));
+           (offered.fileDate >= own.fileDate || is_made_for_another(own.gameVersions, game));
+}
+
+/// Authors publish one file as several versions.
+bool is_update(const VersionOfFile& offered, const VersionOfFile& own, const std::string& sha512,
+               const GameFilter& game) {
+    if (!own.id || !offered.id || own.id == offered.id) return false;
+    bool is_it = true;
+    pass_over_errors([&] {
+        const auto newest = json::read_record_value<ModrinthVersion>(offered.record);
+        const auto current = json::read_record_value<ModrinthVersion>(own.record);
+        is_it =
+            (newest.main_file() == nullptr || newest.main_file()->hashes.sha512 != sha512) &&
+            (newest.date_published >= current.date_published ||
+             is_made_for_another(current.game_versions, game) || is_made_for_another(current.loaders, game));
+    });
+    return is_it;
 }
 
 ModUpdateInfo without_update(const ProfileContentItem& item) {
@@ -426,7 +433,7 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
         ModUpdateInfo& update = candidate->update.emplace(without_update(candidate->item));
         update.currentHash = sha512;
         update.projectId = offered.project_id;
-        update.hasUpdate = own.id && offered.id && own.id != offered.id && !has_main_file(offered, sha512);
+        update.hasUpdate = is_update(offered, own, sha512, filter_for(candidate->item, game));
         if (!update.hasUpdate) continue;
         update.updateVersionId = offered.id;
         update.updateVersionName = offered.name;

@@ -260,6 +260,16 @@ TEST_F(InstalledContentTest, AResourcePackThatModrinthCallsAShaderStaysWhereTheG
     modrinth.add_version({.id = "core-2", .project = "core", .filename = "core-2.zip"});
     EXPECT_EQ(update("core.zip", "core-2"), "core-2.zip");
     EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-2.zip"});
+
+    // Also when the project calls itself something else since: a version of it may be for shader loaders.
+    modrinth.add_project("core", "Core", "shader", {{"loaders", Array{"iris", "vanilla"}}});
+    modrinth.add_version({.id = "core-3", .project = "core", .filename = "core-3.zip"});
+    modrinth.add_project("both", "Both", "shader", {{"loaders", Array{"vanilla"}}});
+    modrinth.add_version({.id = "both-2", .project = "both", .filename = "both-2.zip"});
+    EXPECT_EQ(update("core-2.zip", "core-3"), "core-3.zip");
+    EXPECT_EQ(update("both.zip", "both-2"), "both-2.zip");
+    EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-3.zip"});
+    EXPECT_EQ(files_below(dir / "shaderpacks"), Names{"both-2.zip"});
 }
 
 TEST_F(InstalledContentTest, ADamagedIndexIsSetAsideBeforeAnotherIsWritten) {
@@ -436,6 +446,25 @@ TEST_F(InstalledContentTest, AnOlderFileIsAnUpdateOnlyForOneThatWasMadeForAnothe
                   Names{given.is_offered_the_one_before ? "true" : "false"})
             << given.loader << " " << text(json::to_json_value(given.labels));
     }
+}
+
+TEST_F(InstalledContentTest, AFabricModOfAQuiltProfileIsNotReplacedByAnOlderOneForQuilt) {
+    use_new_profile({{"loader", "quilt"}});
+    const auto add = [&](const std::string& project, const std::string& version, const Names& loaders,
+                         const std::string& date) {
+        modrinth.add_version({.id = version,
+                              .project = project,
+                              .filename = version + ".jar",
+                              .loaders = loaders,
+                              .changes = {{"date_published", date}}});
+    };
+    for (const std::string project : {"a", "b"}) {
+        add(project, project + "1", {"fabric", "quilt"}, "2026-01-01T00:00:00Z");
+        add(project, project + "2", {project == "a" ? "fabric" : "forge"}, "2026-02-01T00:00:00Z");
+        put_file(dir / "mods" / (project + ".jar"), jar_of(project + "2"));
+    }
+    EXPECT_EQ(rows(ask("check_mod_updates"), {"filename", "updateVersionId"}),
+              (Names{"a.jar null", "b.jar b1"}));
 }
 
 } // namespace

@@ -272,14 +272,14 @@ TEST_F(ProfilesTest, CopiesGoOnSideBySideAndOnlyADeletionOrUpdateWaitsForThem) {
     std::optional<Profiles::AtWork> first = profiles.keep_while_copying(id, stopped()),
                                     second = profiles.keep_while_copying(twin.id, stopped());
     for (std::optional<Profiles::AtWork>* ended : {&first, &second}) {
-        EXPECT_THROW(profiles.keep_from_copying(dir, stopped()), Stopped);
+        EXPECT_THROW(std::ignore = profiles.keep_from_copying(dir, stopped()), Stopped);
         EXPECT_FALSE(profiles.keep_from_copying_if_nobody_does({data, dir}));
         ended->reset();
     }
     const std::optional<OneAtATime::Turn> update = profiles.keep_from_copying_if_nobody_does({data, dir});
     ASSERT_TRUE(update);
     for (const std::string& each : {id, twin.id})
-        EXPECT_THROW(profiles.keep_while_copying(each, stopped()), Stopped);
+        EXPECT_THROW(std::ignore = profiles.keep_while_copying(each, stopped()), Stopped);
 }
 
 TEST_F(ProfilesTest, DeletingAProfileMakesRoomOnAFullDisk) {

@@ -221,8 +221,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
                                std::ranges::all_of(other.owners, [](const Owner& owner) {
                                    return owner.kind == Owner::Kind::mandatory;
                                });
-        other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
-                           !brought_.contains(name_of(path));
+        other.is_nobodys = records_.is_nobodys(path) && !brought_.contains(name_of(path));
         other.is_own_build =
             (other.is_nobodys || is_in_a_packs_place(path, other)) && !is_indexed(path, stop);
     }

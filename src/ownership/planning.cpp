@@ -49,7 +49,11 @@ public:
         if (is_kept_out(bringer_, name)) return;
         if (bringer_.kind == Kind::modpack) take_updates_away(name, departure.digests);
         if (stays_the_players(name)) return;
-        const bool is_named = !gives_place_back(name) && files_.belongs_to_another(bringer_, name);
+        // What the player has updated, and a server brought again beside his update, is no owner's.
+        const bool is_servers_copy =
+            bringer_.kind == Kind::server && files_.was_replaced(name, departure.digests);
+        const bool is_named =
+            !gives_place_back(name) && !is_servers_copy && files_.belongs_to_another(bringer_, name);
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
             if (!fs::is_regular_file(fs::symlink_status(files_.game_dir / path, missing))) continue;
@@ -270,7 +274,10 @@ private:
         const std::string players_game =
             is_his || had_successor || !before.players_game_of(name).empty() ? game() : "";
         pass_on(name, successor, is_players);
-        const bool is_servers_alone = by.kind == Kind::server && other.is_a_servers && other.owners.empty();
+        // A record without digests may mean the one of this name that was replaced.
+        const bool is_servers_alone =
+            by.kind == Kind::server && other.is_a_servers &&
+            (other.owners.empty() || std::ranges::count(had, name, &Replacement::path) > 0);
         const Digests digests = digests_of(other.path);
         if (!is_next_version(by, other) && !is_servers_alone && before.successor_of(name, digests) != name) {
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,

@@ -87,7 +87,7 @@ public:
         const Digests recorded = ownership::published_digest(older.hash);
         if (has_hash(path, older.hash)) {
             const std::vector<ownership::Replacement> owed = files_.owed_for(target);
-            if (is_anothers_now(target, owed)) return;
+            if (!files_.was_replaced(target, recorded) && is_anothers_now(target, owed)) return;
             departures_.push_back({target, recorded});
             // Of several versions the last that was there.
             for (const ownership::Replacement& replaced : std::views::reverse(owed)) bring_back(replaced);

@@ -126,7 +126,7 @@ bool GameFiles::is_owed(const Wanted& file) const {
     }
     return std::ranges::any_of(successors, [&](const std::string& successor) {
         const std::vector<Replacement> owed = owed_for(successor);
-        return !owed.empty() && is_it(owed.back());
+        return !owed.empty() && is_it(owed.back()) && !owed.back().wasOff;
     });
 }
 

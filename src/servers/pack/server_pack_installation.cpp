@@ -139,7 +139,8 @@ private:
             const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, path);
             const auto backup = std::ranges::find_if(backups, is_it);
             if (backup == backups.end()) continue;
-            arrivals_.push_back({{path, wanted, {}}, FileChange::CopyOf{*backup}, true});
+            const std::string target = owed.wasOff ? ownership::switched_off(owed.path) : path;
+            arrivals_.push_back({{target, wanted, {}}, FileChange::CopyOf{*backup}, true});
             return;
         }
     }

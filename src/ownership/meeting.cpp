@@ -125,7 +125,7 @@ bool GameFiles::is_owed(const Wanted& file) const {
     }
     return std::ranges::any_of(successors, [&](const std::string& successor) {
         const std::vector<Replacement> owed = owed_for(successor);
-        return !owed.empty() && is_it(owed.back());
+        return !owed.empty() && is_it(owed.back()) && !owed.back().wasOff;
     });
 }
 
@@ -220,8 +220,7 @@ std::vector<GameFiles::Other> GameFiles::others_of(const Wanted& wanted, const s
                                std::ranges::all_of(other.owners, [](const Owner& owner) {
                                    return owner.kind == Owner::Kind::mandatory;
                                });
-        other.is_nobodys = other.owners.empty() && !other.is_a_servers && !other.is_offered &&
-                           !brought_.contains(name_of(path));
+        other.is_nobodys = records_.is_nobodys(path) && !brought_.contains(name_of(path));
         other.is_own_build =
             (other.is_nobodys || is_in_a_packs_place(path, other)) && !is_indexed(path, stop);
     }

@@ -49,7 +49,11 @@ public:
         if (is_kept_out(bringer_, name)) return;
         if (bringer_.kind == Kind::modpack) take_updates_away(name, departure.digests);
         if (stays_the_players(name)) return;
-        const bool is_named = !gives_place_back(name) && files_.belongs_to_another(bringer_, name);
+        // What the player has updated, and a server brought again beside his update, is no owner's.
+        const bool is_servers_copy =
+            bringer_.kind == Kind::server && files_.was_replaced(name, departure.digests);
+        const bool is_named =
+            !gives_place_back(name) && !is_servers_copy && files_.belongs_to_another(bringer_, name);
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
             if (!fs::is_regular_file(fs::symlink_status(files_.game_dir / path, missing))) continue;
@@ -232,14 +236,11 @@ private:
             rely_on(name);
             rely_on(switched_off(name));
             const std::string successor = notes_.successor_of(name, arrival.digests);
-            const bool makes_way = std::ranges::any_of(
-                others, [&](const Other& other) { return other.path == successor; }); // switched on
             // What he had updated is there again, but not by him: his update is to come back.
-            const bool stays_noted =
-                makes_way && !was_here && (by.kind == Kind::server || by.kind == Kind::pack);
+            const bool stays_noted = !was_here && (by.kind == Kind::server || by.kind == Kind::pack);
             if (!stays_noted) notes_.take_back(name, arrival.digests, by.kind == Kind::player);
             if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
-            if (by.kind == Kind::server && (makes_way || was_here)) pass_on(successor, name, was_here);
+            if (by.kind == Kind::server && was_here) pass_on(successor, name, true);
         }
         for (const Other& other : others) replace(by, other, name);
         enter(arrival);
@@ -266,13 +267,21 @@ private:
         // Else it only updates somebody else's mod. After a server he gets that back too.
         const bool is_his = other.is_on() && (other.is_nobodys || other.was_laid_there) &&
                             (had.empty() || by.kind == Kind::server);
-        const std::string players_game = is_his || !before.players_game_of(name).empty() ? game() : "";
+        // He had this very version, and somebody has listed another beside it.
+        const bool had_successor = is_players && files_.is_present(successor) &&
+                                   files_.records_.is_nobodys(successor) &&
+                                   before.replaced_by(successor).empty();
+        const std::string players_game =
+            is_his || had_successor || !before.players_game_of(name).empty() ? game() : "";
         pass_on(name, successor, is_players);
-        const bool is_servers_alone = by.kind == Kind::server && other.is_a_servers && other.owners.empty();
+        // A record without digests may mean the one of this name that was replaced.
+        const bool is_servers_alone =
+            by.kind == Kind::server && other.is_a_servers &&
+            (other.owners.empty() || std::ranges::count(had, name, &Replacement::path) > 0);
         const Digests digests = digests_of(other.path);
         if (!is_next_version(by, other) && !is_servers_alone && before.successor_of(name, digests) != name) {
             notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
-                         is_players, players_game});
+                         is_players, players_game, by.kind == Kind::server && !other.is_on()});
         }
         leaving_.insert(other.path);
     }
@@ -349,9 +358,7 @@ private:
     }
 
     void give_back(const std::string& name, const std::string& successor) {
-        const Records& records = files_.records_;
-        pass_on(successor, name,
-                records.owners_of(name).empty() && !records.is_a_servers(name) && !records.is_offered(name));
+        pass_on(successor, name, files_.records_.is_nobodys(name));
         // Whoever names the successor finds its place taken, as before.
         if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
         for (const std::string& path : leaving_) {

@@ -113,6 +113,10 @@ bool Records::are_listed_together(const std::string& path, const std::string& ot
 
 bool Records::is_offered(const std::string& path) const { return offered_.contains(name_of(path)); }
 
+bool Records::is_nobodys(const std::string& path) const {
+    return owners_of(path).empty() && !is_a_servers(path) && !is_offered(path);
+}
+
 bool Records::is_only_the_makers(const std::string& path) const {
     if (is_offered(path) && owners_of(path).empty()) return path == name_of(path);
     return is_named_by(Owner::Kind::mandatory, path) && !laid_there_.contains(name_of(path));

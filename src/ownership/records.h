@@ -45,6 +45,8 @@ public:
     bool is_a_servers(const std::string& path) const;
     /// Whether the maker has brought it, who only offers it.
     bool is_offered(const std::string& path) const;
+    /// But the player's: no record tells who has brought it.
+    bool is_nobodys(const std::string& path) const;
     /// Whether the profile's modpack has brought both, or a server.
     bool are_listed_together(const std::string& path, const std::string& other) const;
     /// Whether it is mandatory, and hadn't lain there before, or only offered, switched on and nobody

@@ -33,6 +33,7 @@ struct Replacement {
     std::string onlyFor = {}; // for_everybody, or for whom alone the place is taken: the file never lay there
     bool isPlayers = false;   // the one at `by`, though a record may name a file that was called alike
     std::string playersGame = {}; // the player had the mod before: in this game the one at `by` stays his
+    bool wasOff = false;          // and comes back so
 
     Digests digests() const { return {0, sha1, sha256, sha512}; }
     /// Whether this file was replaced. One of unknown content is told by its name alone.
@@ -90,6 +91,7 @@ struct json::Describe<ownership::Replacement> {
         field<&R::onlyFor>().defaulted(),
         field<&R::isPlayers>().defaulted(),
         field<&R::playersGame>().defaulted().left_out_when_empty(),
+        field<&R::wasOff>().defaulted(),
     };
     static constexpr Info info{"Replacement", fields};
 };

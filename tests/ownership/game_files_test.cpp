@@ -320,8 +320,8 @@ TEST_F(GameFilesTest, WhatStandsForAModOfThePlayersStaysWhenItIsDropped) {
 }
 
 TEST_F(GameFilesTest, WhicheverVersionsThePlayerTriesAModStaysWhoseItWas) {
-    // Which versions come: by the modpack, the player, an application of his pack, and its undo. Then what is
-    // there once the modpack has dropped version 1.
+    // Which versions come: by the modpack, also beside what is there, by the player, an application of his
+    // pack, and its undo. Then what is there once the modpack has dropped version 1.
     const std::tuple<const char*, const char*, Names> cases[] = {
         {"he has updated the modpack's", "m1 p2", {}},
         {"and gone back", "m1 p2 p1", {}},
@@ -332,6 +332,7 @@ TEST_F(GameFilesTest, WhicheverVersionsThePlayerTriesAModStaysWhoseItWas) {
         {"or another", "p4 m1 p2", {"a-2.jar"}},
         {"and a pack of his has been undone", "p4 m1 p4 a1 u4", {"a-4.jar"}},
         {"and has updated it before", "p3 p4 m1 p4", {"a-4.jar"}},
+        {"and the modpack lists it beside another", "p4 b1 p4", {"a-4.jar"}},
     };
     for (const auto& [name, story, expected] : cases) {
         SCOPED_TRACE(name);
@@ -340,6 +341,11 @@ TEST_F(GameFilesTest, WhicheverVersionsThePlayerTriesAModStaysWhoseItWas) {
             const std::string version = "a-" + std::string(step.substr(1)), path = "mods/" + version + ".jar";
             if (step[0] == 'u') {
                 work({Kind::undo, "first"}, {arrival(path, version)}, {{"mods/a-1.jar"}});
+                continue;
+            }
+            if (step[0] == 'b') {
+                put(path, version);
+                record(Owner::Kind::modpack, version + ".jar");
                 continue;
             }
             bring({step[0] == 'm'   ? Kind::modpack

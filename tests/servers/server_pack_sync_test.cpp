@@ -298,10 +298,8 @@ TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
             const char version = had[had.size() - (is_off ? 2 : 1)];
             for (const std::string first : {"1", "2", "3", "23"}) {
                 for (const std::string second : {"", "1", "4", "12"}) {
-                    if (is_off && !second.empty()) continue;
-                    const bool has_two = first.size() > 1 || second.size() > 1,
-                               had_modpack = had.find('m') != had.npos;
-                    if (are_called_alike ? has_two || had_modpack : has_two && had_modpack) continue;
+                    const bool has_two = first.size() > 1 || second.size() > 1;
+                    if (are_called_alike && has_two) continue;
                     SCOPED_TRACE(had + ": " + first + ", " + second +
                                  (are_called_alike ? ", called alike" : ""));
                     fs::remove_all(dir);

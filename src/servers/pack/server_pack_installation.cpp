@@ -86,7 +86,7 @@ public:
         const Digests recorded = ownership::published_digest(older.hash);
         if (has_hash(path, older.hash)) {
             const std::vector<ownership::Replacement> owed = files_.owed_for(target);
-            if (is_anothers_now(target, owed)) return;
+            if (!files_.was_replaced(target, recorded) && is_anothers_now(target, owed)) return;
             departures_.push_back({target, recorded});
             // Of several versions the last that was there.
             for (const ownership::Replacement& replaced : std::views::reverse(owed)) bring_back(replaced);
@@ -138,7 +138,8 @@ private:
             const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, path);
             const auto backup = std::ranges::find_if(backups, is_it);
             if (backup == backups.end()) continue;
-            arrivals_.push_back({{path, wanted, {}}, FileChange::CopyOf{*backup}, true});
+            const std::string target = owed.wasOff ? ownership::switched_off(owed.path) : path;
+            arrivals_.push_back({{target, wanted, {}}, FileChange::CopyOf{*backup}, true});
             return;
         }
     }

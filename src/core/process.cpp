@@ -259,6 +259,16 @@ std::optional<ProcessStatus> status_of(const std::string& pid) {
 
 bool runs(const ProcessStatus& status) { return status.state != 'Z' && status.state != 'X'; }
 
+/// Whoever is starting another program finishes that before a SIGSTOP holds him.
+void wait_until_held(const std::vector<std::string>& pids) {
+    const auto goes_on = [](const std::string& pid) {
+        const std::optional<ProcessStatus> status = status_of(pid);
+        return status && runs(*status) && status->state != 'T';
+    };
+    // One that waits for a disk isn't awaited.
+    for (int i = 0; i < 500 && std::ranges::any_of(pids, goes_on); ++i) std::this_thread::sleep_for(1ms);
+}
+
 /// By their numbers.
 using ProcessList = std::map<std::string, ProcessStatus, std::less<>>;
 
@@ -282,6 +292,11 @@ std::vector<std::string> line_of_descent(const ProcessList& running, const std::
         if (found->first == first) return line;
     }
     return {};
+}
+
+void signal_all(const std::vector<Descriptor>& processes, int signal) {
+    for (const Descriptor& process : processes)
+        syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0);
 }
 
 } // namespace
@@ -437,11 +452,22 @@ WrappedProgram::WrappedProgram(std::shared_ptr<Process> wrapper, std::string_vie
     group_ = std::move(wrapper);
     group_->pause();
     try {
-        find(*group_, {});
+        std::vector<std::string> held;
+        do {
+            held = pids_;
+            find(*group_, {});
+            signal_all(programs_, SIGSTOP);
+            wait_until_held(pids_);
+        } while (pids_ != held);
     } catch (...) {
-        group_->resume();
+        resume();
         throw;
     }
+}
+
+void WrappedProgram::resume() const {
+    group_->resume();
+    signal_all(programs_, SIGCONT);
 }
 
 /// Holds what has this name, or all that was started. False when nothing has it.
@@ -460,6 +486,7 @@ bool WrappedProgram::find(const Process& wrapper, std::optional<std::string_view
     if (name && programs.empty()) return false;
     if (!name) programs = std::move(descendants);
     pids_.assign(programs.begin(), programs.end());
+    for (std::vector<Descriptor>* processes : {&programs_, &outermost_, &inner_}) processes->clear();
 
     const auto hold = [&](const std::string& pid, std::vector<Descriptor>& into) {
         Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, *parse_number(pid), 0)));
@@ -475,19 +502,10 @@ bool WrappedProgram::find(const Process& wrapper, std::optional<std::string_view
     return true;
 }
 
-namespace {
-
-void signal_all(const std::vector<Descriptor>& processes, int signal) {
-    for (const Descriptor& process : processes)
-        syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0);
-}
-
-} // namespace
-
 void WrappedProgram::terminate() const {
     if (group_) group_->terminate();
     signal_all(programs_, SIGTERM);
-    if (group_) group_->resume();
+    if (group_) resume();
 }
 
 void WrappedProgram::kill() const {

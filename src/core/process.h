@@ -95,8 +95,8 @@ class WrappedProgram {
 public:
     /// Finds each process called `name` among those that `wrapper` and its descendants are, or in its group,
     /// and the wrappers around it. What else it has started is left alone. Without one of that name, all that
-    /// `wrapper` has started counts as the program, which may be about to begin: the whole group is held
-    /// still until `terminate`, and gets each signal, too.
+    /// `wrapper` has started counts as the program, which may be about to begin: that and the whole group are
+    /// held still until `terminate`, and the group gets each signal, too.
     WrappedProgram(std::shared_ptr<Process> wrapper, std::string_view name);
 
     /// Asks the program to end (SIGTERM). Its wrappers end with it.
@@ -111,6 +111,7 @@ public:
 
 private:
     bool find(const Process& wrapper, std::optional<std::string_view> name);
+    void resume() const;
 
     std::shared_ptr<Process> group_; // where the program wasn't found by its name
     std::vector<std::string> pids_;  // of the program, to ask the system about it

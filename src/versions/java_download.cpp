@@ -1,12 +1,14 @@
 #include "core/files/folders.h"
 #include "core/http/download.h"
 #include "core/services.h"
+#include "core/tasks/tasks.h"
 #include "platform/system_values.h"
 #include "versions/game_folders.h"
 #include "versions/java_archive.h"
 #include "versions/java_runtimes.h"
 
 namespace fs = std::filesystem;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -100,12 +102,26 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
     throw Error(failure);
 }
 
+constexpr const char* silent_service = "Java-Download: Zeitüberschreitung beim Empfangen von Daten";
+
 } // namespace
+
+/// Whoever fetches this Java may have more patience with the service than one for whom another would do.
+OneAtATime::Turn JavaRuntimes::wait_for_download(const std::string& name, bool another_would_do,
+                                                 std::stop_token stop) {
+    if (!another_would_do) return downloads_.wait_for(name, stop);
+    while (true) {
+        if (auto turn = downloads_.take_if_free({name})) return std::move(*turn);
+        if (!sleep_for(std::chrono::milliseconds(100), stop)) throw Stopped();
+        if (steady_clock::now() - last_heard_.load() > longest_silence) throw Error(silent_service);
+    }
+}
 
 JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::stop_token stop,
                                                     std::string_view cause, bool another_would_do) {
     const std::string name = "jre-" + std::to_string(major);
-    const OneAtATime::Turn turn = downloads_.wait_for(name, stop);
+    const OneAtATime::Turn turn = wait_for_download(name, another_would_do, stop);
+    last_heard_ = steady_clock::now();
     remove_left_in_making(folder_, stop); // by a launcher that was killed, perhaps when all was done
     if (const std::optional<fs::path> program = find_java_in_dir(folder_ / name)) {
         if (another_would_do) return run_java(*program, "bundled", stop);
@@ -113,6 +129,7 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
     }
 
     const AdoptiumPackage package = choose_package(web_, major, stop, another_would_do);
+    last_heard_ = steady_clock::now();
     if (package.checksum.empty()) throw Error("Java-Download: Die Prüfsumme fehlt");
     const FolderInMaking work(folder_);
     const fs::path archive = child_of(work.path(), package.name);
@@ -129,6 +146,7 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
         const auto fetch = [&] {
             web_.download({}, request, archive, expected, stop,
                           [&](std::uint64_t received, std::uint64_t total) {
+                              last_heard_ = steady_clock::now();
                               if (total == 0) total = package.size.value_or(0);
                               if (total == 0) return;
                               const auto percent = static_cast<std::uint32_t>(received * 100 / total);
@@ -139,10 +157,11 @@ JavaRuntimeInfo JavaRuntimes::download_java_runtime(std::uint32_t major, std::st
         };
         another_would_do ? fetch() : http::with_three_attempts({.after_error_status = false}, stop, fetch);
     } catch (const http::TimedOut&) {
-        throw Error("Java-Download: Zeitüberschreitung beim Empfangen von Daten");
+        throw Error(silent_service);
     } catch (const http::WrongFile&) {
         throw Error("Java-Download: Die Prüfsumme ist falsch");
     }
+    last_heard_ = steady_clock::time_point::max(); // from here on the disk takes its time
     tell(100);
 
     // All in "java" itself, which may be a link to another disk.

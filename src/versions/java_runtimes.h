@@ -8,6 +8,7 @@
 #include "core/tasks/one_at_a_time.h"
 #include "versions/game_version.h"
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -73,6 +74,7 @@ private:
     JavaRuntimeInfo java_home(std::stop_token stop) const;
     JavaRuntimeInfo managed_java(const std::filesystem::path& folder, std::stop_token stop) const;
     JavaRuntimeInfo find_managed_java(std::optional<JavaRange> range, std::stop_token stop) const;
+    OneAtATime::Turn wait_for_download(const std::string& name, bool another_would_do, std::stop_token stop);
 
     const std::filesystem::path data_dir_, folder_;
     const Environment& environment_;
@@ -80,6 +82,9 @@ private:
     Events& events_;
     const std::chrono::milliseconds patience_;
     OneAtATime downloads_;
+    /// When the service was last heard of by who has a turn; in the future once it has sent all.
+    std::atomic<std::chrono::steady_clock::time_point> last_heard_ =
+        std::chrono::steady_clock::time_point::max();
 
     /// What a program answered is remembered as long as its file stays the same, beyond our own end, too: a
     /// Java takes its time to start.

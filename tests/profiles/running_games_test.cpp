@@ -5,6 +5,7 @@
 #include "core/text/text.h"
 #include "stand_ins/launcher_fixture.h"
 #include "stand_ins/launcher_program.h"
+#include "stand_ins/pretended_game.h"
 
 #include <gtest/gtest.h>
 
@@ -184,6 +185,20 @@ TEST(RunningGames, AGameHasTimeAsLongAsItSaves) {
     };
     EXPECT_EQ(end_one_that_saves("1 2 3 4 5 6 7 8 9 10 11 12", 500ms), "saved\n");
     EXPECT_EQ(end_one_that_saves("$(seq 10000)", 20ms), "") << "it never ends";
+}
+
+TEST(RunningGames, NothingComesOutOfAWrapperInItsOwnSessionWhileItIsEnded) {
+    const TemporaryFolder folder;
+    RunningGames games(500ms);
+    const std::shared_ptr<Process> wrapper =
+        run_shell("cd " + folder.path().string() +
+                  " && exec setsid -w sh -c 'echo; for i in $(seq 2000); do sleep 30 & done; wait'");
+    char text[16];
+    wrapper->read_output(text, sizeof text);
+    const auto pid = static_cast<std::uint32_t>(wrapper->pid());
+    games.register_running_game(game_of("p", pid), wrapper);
+    EXPECT_TRUE(games.kill_game_process(pid, {}));
+    EXPECT_FALSE(somebody_works_in(folder));
 }
 
 // As a sandbox with a process list of its own does, where a browser was opened.

@@ -44,6 +44,10 @@ bool somebody_works_in(const std::filesystem::path& folder) {
     std::error_code gone;
     return std::ranges::any_of(
         std::filesystem::directory_iterator("/proc"), [&](const std::filesystem::directory_entry& process) {
-            return std::filesystem::read_symlink(process.path() / "cwd", gone) == folder;
+            if (std::filesystem::read_symlink(process.path() / "cwd", gone) == folder) return true;
+            // A starting Java is elsewhere for a moment.
+            std::string arguments;
+            pass_over_errors([&] { arguments = read_file(process.path() / "cmdline"); });
+            return arguments.find("@" + folder.native() + "/") != std::string::npos;
         });
 }

@@ -370,6 +370,13 @@ TEST_F(GamePreparationTest, PlaysWithALoaderInTheLowestJava) {
     };
     internet.answer(service, address, PretendedAnswer{.delay_milliseconds = 100'000});
     falls_back();
+    {
+        // Somebody else may have more patience with it.
+        const std::jthread page(
+            [&](std::stop_token stop) { EXPECT_THROW(java.download_java_runtime(97, stop), Stopped); });
+        while (internet.requests(service).size() < 2) std::this_thread::yield();
+        falls_back();
+    }
     publish_java(internet, 97);
     internet.answer("files.example.net", "/jre-97.tar.gz", PretendedAnswer{.delay_milliseconds = 100'000});
     falls_back();

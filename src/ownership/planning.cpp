@@ -278,10 +278,11 @@ private:
         const bool is_servers_alone =
             by.kind == Kind::server && other.is_a_servers &&
             (other.owners.empty() || std::ranges::count(had, name, &Replacement::path) > 0);
-        const Digests digests = digests_of(other.path);
-        if (!is_next_version(by, other) && !is_servers_alone && before.successor_of(name, digests) != name) {
-            notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
-                         is_players, players_game, by.kind == Kind::server && !other.is_on()});
+        if (!is_next_version(by, other) && !is_servers_alone) {
+            const Digests digests = digests_of(other.path);
+            if (before.successor_of(name, digests) != name)
+                notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
+                             is_players, players_game, by.kind == Kind::server && !other.is_on()});
         }
         leaving_.insert(other.path);
     }

@@ -41,7 +41,6 @@ class ContentIndex {
 public:
     ContentIndex(const std::filesystem::path& game_dir, const Clock& clock, DiagnosticLog& log);
 
-
     /// Empty when the file is missing or damaged.
     IndexEntries load_content_index() const;
     /// Each takes the place of the entry with its folder and name; a title, a summary and an icon that are

@@ -533,7 +533,8 @@ std::uint64_t WrappedProgram::written_bytes() const {
     std::uint64_t sum = 0;
     for (const std::string& pid : pids_) {
         pass_over_errors([&] { // it may have ended
-            for (const std::string_view line : split_lines(read_file("/proc/" + pid + "/io")))
+            const std::string counts = read_file("/proc/" + pid + "/io");
+            for (const std::string_view line : split_lines(counts))
                 if (line.starts_with(key)) sum += parse_number(line.substr(key.size())).value_or(0);
         });
     }

@@ -183,7 +183,7 @@ TEST(RunningGames, AGameHasTimeAsLongAsItSaves) {
         EXPECT_TRUE(games.kill_game_process(pid, {}));
         return std::string(text, game->read_output(text, sizeof text));
     };
-    EXPECT_EQ(end_one_that_saves("1 2 3 4 5 6 7 8 9 10 11 12", 500ms), "saved\n");
+    EXPECT_EQ(end_one_that_saves("$(seq 20)", 1s), "saved\n");
     EXPECT_EQ(end_one_that_saves("$(seq 10000)", 20ms), "") << "it never ends";
 }
 

@@ -34,6 +34,17 @@ protected:
         return {manifest_of(std::move(files)), dir,
                 bridge::read_mod_digests(bridge::list_profile_mods(dir), digests, {}), digests};
     }
+    static std::string map_mod(char version) {
+        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
+    }
+    /// A friend's world that wants these versions of the mod.
+    void visit_world_with_maps(const std::string& versions, const std::function<std::string(char)>& name_of) {
+        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
+        for (const char version : versions)
+            mods.push_back(file("mods/" + name_of(version), map_mod(version)));
+        ASSERT_EQ(synchronise(sync_of(mods)), "");
+        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
+    }
     /// Gives the error.
     std::string synchronise(const PackSync& sync,
                             const std::function<void(const fs::path& staging)>& between = {}) {
@@ -203,9 +214,6 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
 
 TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersOwnVersionIsBack) {
     create_profile("Insel", {{"gameDir", dir.string()}});
-    const auto map = [](char version) {
-        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
-    };
     const std::string modpacks = R"({"managedPaths":["mods/map-1.jar"]})";
     for (const std::string record : {"", modpacks.c_str()}) { // a build of his own; his modpack's
         for (const bool are_called_alike : {false, true}) {
@@ -218,17 +226,12 @@ TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersOwnVersionIsBack) {
                     if (are_called_alike && (first.size() + second.size() > 2 || !record.empty())) continue;
                     SCOPED_TRACE(first + ", " + second + (are_called_alike ? ", called alike" : "") + record);
                     fs::remove_all(dir);
-                    put_file(dir / "mods" / name_of('1'), map('1'));
+                    put_file(dir / "mods" / name_of('1'), map_mod('1'));
                     if (!record.empty()) put_file(dir / "modpack_source.json", record);
-                    for (const std::string& versions : {first, second, std::string()}) {
-                        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
-                        for (const char version : versions)
-                            mods.push_back(file("mods/" + name_of(version), map(version)));
-                        ASSERT_EQ(synchronise(sync_of(mods)), "");
-                        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
-                    }
+                    for (const std::string& versions : {first, second, std::string()})
+                        visit_world_with_maps(versions, name_of);
                     EXPECT_EQ(contents_of(dir / "mods"),
-                              (Contents{{"chat.jar", "chat"}, {name_of('1'), map('1')}}));
+                              (Contents{{"chat.jar", "chat"}, {name_of('1'), map_mod('1')}}));
                 }
             }
         }
@@ -267,9 +270,6 @@ TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
 
 TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
     create_profile("Insel", {{"gameDir", dir.string()}});
-    const auto map = [](char version) {
-        return zip_of({{"fabric.mod.json", R"({"id":"map"})"}, {"version", std::string(1, version)}});
-    };
     const auto begin_with = [&](const std::string& had, const auto& name_of) {
         using Kind = ownership::Bringer::Kind;
         std::string path;
@@ -281,7 +281,7 @@ TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
                 fs::rename(dir / path, (dir / path).native() + ".disabled");
             } else {
                 path = "mods/" + name_of(step);
-                bring(kind, path, map(step));
+                bring(kind, path, map_mod(step));
                 if (kind == Kind::modpack)
                     put_file(dir / "modpack_source.json", R"({"managedPaths":[")" + path + "\"]}");
                 kind = Kind::player;
@@ -304,17 +304,12 @@ TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
                                  (are_called_alike ? ", called alike" : ""));
                     fs::remove_all(dir);
                     begin_with(had, name_of);
-                    for (const std::string& versions : {first, second, std::string()}) {
-                        std::vector<PackFile> mods{file("mods/chat.jar", "chat")};
-                        for (const char wanted : versions)
-                            mods.push_back(file("mods/" + name_of(wanted), map(wanted)));
-                        ASSERT_EQ(synchronise(sync_of(mods)), "");
-                        EXPECT_TRUE(sync_of(mods).list_server_pack_changes().empty()) << "or it never ends";
-                    }
+                    for (const std::string& versions : {first, second, std::string()})
+                        visit_world_with_maps(versions, name_of);
                     Contents left = contents_of(dir / "mods");
                     left.erase("chat.jar");
                     ASSERT_EQ(left.size(), 1u);
-                    EXPECT_EQ(left.begin()->second, map(version)) << left.begin()->first;
+                    EXPECT_EQ(left.begin()->second, map_mod(version)) << left.begin()->first;
                     // A world's of the same name has one renamed that is switched off.
                     EXPECT_TRUE(is_off ? left.begin()->first.ends_with(".disabled")
                                        : left.begin()->first == name_of(version))

@@ -62,7 +62,7 @@ void add_platforms(Questions& questions, const content::Room& content, const Tor
     }
 }
 
-/// The hosts of what the pack links to, as far as it has to be fetched.
+/// The hosts of what the pack requires and links to, as far as it has to be fetched.
 void add_hosts(Questions& questions, const Context& context, const Profiles::AtWork& work,
                const TorvaneModpackDetail& detail, std::stop_token stop) {
     const ownership::GameFiles game = game_files_of(context, work);
@@ -72,7 +72,7 @@ void add_hosts(Questions& questions, const Context& context, const Profiles::AtW
                ownership::Fate::comes;
     };
     const auto add = [&](const auto& listed, const std::string& path) {
-        if (!listed.fileUrl || path.empty()) return;
+        if (!listed.required || !listed.fileUrl || path.empty()) return;
         std::string host;
         pass_over_errors([&] { host = http::Address::parse(*listed.fileUrl).host; });
         if (host.empty() || questions.contains(host) || !comes(path, listed.fileHash.value_or(""))) return;

@@ -607,15 +607,17 @@ protected:
         publish(2, "1.21.1");
     }
     /// A mod from each platform, and one with a link of its own.
-    void publish(std::uint64_t release, const std::string& game_version) {
+    void publish(std::uint64_t release, const std::string& game_version, const Array& more_mods = {},
+                 const Array& files = {}) {
         const std::string number = std::to_string(release), end = "-" + number + ".jar";
         modrinth.add_version(
             {.id = "m" + number, .project = "m", .filename = "m" + end, .game_versions = {game_version}});
         offered(release, "c" + end);
-        site.set_modpack("p",
-                         {with(platform_mod("modrinth", "m" + number), {{"id", "m"}}),
-                          platform_mod("curseforge", number), linked_mod("l", "l" + end)},
-                         {}, {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
+        Array listed{with(platform_mod("modrinth", "m" + number), {{"id", "m"}}),
+                     platform_mod("curseforge", number), linked_mod("l", "l" + end)};
+        listed.insert(listed.end(), more_mods.begin(), more_mods.end());
+        site.set_modpack("p", listed, files,
+                         {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
     }
     std::string game_version() { return profiles().back().text_at("version"); }
     std::string failure_of_launch() {
@@ -643,6 +645,15 @@ TEST_F(MovingPackTest, StaysAsItIsUntilAllItsServicesAnswer) {
     internet.forget_requests();
     EXPECT_FALSE(launch().has_changed);
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
+TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
+    internet.answer("gone.example.net", "*", PretendedAnswer{.status = 503});
+    publish(2, "1.21.1",
+            {with(linked_mod("d", "d.jar"),
+                  {{"fileUrl", "https://gone.example.net/d.jar"}, {"required", false}})});
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(mods(), after);
 }
 
 TEST_F(MovingPackTest, NeedsItsServicesForARepairOnlyWhenTheGameChanges) {

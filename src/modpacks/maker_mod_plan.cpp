@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"
+#include "modpacks/pack_paths.h"
 
 namespace modpacks {
 namespace {
@@ -223,15 +224,15 @@ ModLookup::ModLookup(const Context& context, const content::TorvaneModpackDetail
     : context_(context), detail_(detail), resolutions_(detail.mods.size()) {}
 
 void ModLookup::check_curseforge_mods_downloadable(std::stop_token stop) {
-    resolve(true, stop);
+    resolve(nullptr, stop);
     for (const Resolution& resolution : resolutions_) {
         if (resolution.error) throw Error(*resolution.error);
     }
 }
 
-ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
+ModPlan ModLookup::plan(const ownership::GameFiles& game, const Progress& progress, std::stop_token stop) {
     progress.tell("metadata", 0, "Mod-Metadaten werden aufgelöst...");
-    resolve(false, stop);
+    resolve(&game, stop);
 
     ModPlan plan;
     Dependencies dependencies(context_, detail_.modpack, silent_, plan);
@@ -256,7 +257,7 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
     return plan;
 }
 
-void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
+void ModLookup::resolve(const ownership::GameFiles* game, std::stop_token stop) {
     std::vector<std::size_t> open;
     std::vector<std::uint64_t> file_ids;
     std::vector<std::string> version_ids;
@@ -268,7 +269,7 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     };
     for (std::size_t place = 0; place < resolutions_.size(); ++place) {
         const TorvaneModpackMod& mod = detail_.mods[place];
-        if (resolutions_[place].mod || (only_curseforge && !is_asked_of_curseforge(mod))) continue;
+        if (resolutions_[place].mod || (game == nullptr && !is_asked_of_curseforge(mod))) continue;
         open.push_back(place);
         if (const std::optional<std::uint64_t> id = file_id_of(mod)) file_ids.push_back(*id);
         if (const std::optional<std::string> id = version_id_of(mod)) version_ids.push_back(*id);
@@ -284,6 +285,13 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     const content::PackModResolver resolver(context_.modrinth, context_.content.curseforge,
                                             context_.content.curseforge_files);
     const content::TorvaneModpack& pack = detail_.modpack;
+    // From when CurseForge still gave it to everybody, or the player has fetched it.
+    const auto is_there = [&](const content::CurseForgeFile& file, std::stop_token inner) {
+        const std::optional<std::string> name = modpack_file_name(file.fileName);
+        return game != nullptr && name && file.sha1() && trim(file.downloadUrl.value_or("")).empty() &&
+               game->fate_of(the_modpack, {"mods/" + *name, ownership::published_digest(*file.sha1()), {}},
+                             inner) != ownership::Fate::comes;
+    };
     const auto resolve_one = [&](std::size_t place, std::stop_token inner) {
         const TorvaneModpackMod& mod = detail_.mods[place];
         Resolution& resolution = resolutions_[place];
@@ -291,6 +299,12 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
             const std::optional<std::uint64_t> id = file_id_of(mod);
             if (id && records.at(*id).modId != 0)
                 resolution.project = {"curseforge", std::to_string(records.at(*id).modId)};
+            if (id && is_there(records.at(*id), inner)) {
+                resolution.mod = mod;
+                resolution.mod->fileName = records.at(*id).fileName;
+                resolution.mod->fileHash = records.at(*id).sha1();
+                return;
+            }
             resolution.mod =
                 id ? resolver.resolve_curseforge_file(mod, records.at(*id), inner)
                    : resolver.resolve_modpack_mod_download(mod, {pack.mcVersion, pack.loader}, pack.channel,

@@ -91,12 +91,12 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     const std::size_t listed = detail.mods.size() + detail.files.size();
     create_folders(work.game_dir / "mods");
     progress.total = listed;
-    ModPlan plan = lookup.plan(progress, stop);
+    const ownership::GameFiles before = game_files_of(context, work);
+    ModPlan plan = lookup.plan(before, progress, stop);
     progress.total = plan.mods.size() + detail.files.size();
 
     // What the index doesn't know may be of the same project as what comes.
-    if (may_lack_content(game_files_of(context, work), plan, detail))
-        context.content.lookup.identify_files(work.game_dir, stop);
+    if (may_lack_content(before, plan, detail)) context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, plan.mods, detail.files);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);

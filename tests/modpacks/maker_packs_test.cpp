@@ -572,6 +572,30 @@ TEST_F(MakerPackTest, AResourcePackAmongTheFilesReplacesAnotherOfItsProject) {
     }
 }
 
+TEST_F(MakerPackTest, WhatIsThereNeedNotBeFetchedByHand) {
+    offered(7, "c.jar", true, PretendedCurseForge::Address::withheld);
+    const auto publish = [&](const std::string& version) {
+        site.set_modpack("p", {platform_mod("curseforge", "7"), linked_mod("a", "a-" + version + ".jar")}, {},
+                         {{"version", version}});
+    };
+    publish("1");
+    put_file(data_dir / "manual-curseforge/7/c.jar", jar_of("7"));
+    install();
+    fs::remove_all(data_dir / "manual-curseforge");
+    publish("2");
+    launch();
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "c.jar"}));
+    EXPECT_TRUE(counts_as_current());
+
+    fs::rename(dir / "mods/c.jar", dir / "mods/c.jar.disabled");
+    publish("3");
+    launch();
+    EXPECT_EQ(mods(), (Names{"a-3.jar", "c.jar.disabled"}));
+    fs::remove(dir / "mods/c.jar.disabled");
+    EXPECT_THAT(error_of([&] { launch(); }),
+                testing::HasSubstr(R"(CURSEFORGE_MANUAL_DOWNLOAD:{"fileId":7,)"));
+}
+
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {
     site.set_modpack("p", {linked_mod("a", "a.jar")});
     install();

@@ -88,6 +88,7 @@ private:
     struct Links {
         std::vector<std::size_t> needs;
         bool lacks_one = false;
+        std::string missing; // as in the plan
     };
     using Versions = std::vector<std::pair<std::size_t, const ModrinthVersion*>>;
 
@@ -170,9 +171,12 @@ private:
         if (const auto there = by_question_.find(question); there != by_question_.end())
             return links_[place].needs.push_back(there->second);
         const Answer& answer = answers_.at(question);
-        if (!answer.version)
-            return fail(place, "Abhängigkeit " + question.second +
-                                   " konnte nicht aufgelöst werden: " + answer.error);
+        if (!answer.version) {
+            fail(place,
+                 "Abhängigkeit " + question.second + " konnte nicht aufgelöst werden: " + answer.error);
+            links_[place].missing = plan_.failures.back();
+            return;
+        }
         const ModrinthVersion& version = *answer.version;
         const content::ModrinthFile* file = version.main_file();
         if (file == nullptr) return;
@@ -194,7 +198,7 @@ private:
     void mark_needed() {
         plan_.needed.assign(plan_.mods.size(), false);
         std::vector<std::size_t> open;
-        for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
+        for (std::size_t place = plan_.mods.size(); place-- > 0;) {
             if (plan_.mods[place].required) open.push_back(place);
         }
         while (!open.empty()) {
@@ -204,6 +208,7 @@ private:
             plan_.needed[place] = true;
             plan_.mods[place].required |= was_added(plan_.mods[place]);
             plan_.lacks_needed |= links_[place].lacks_one;
+            if (plan_.missing.empty()) plan_.missing = links_[place].missing;
             open.insert(open.end(), links_[place].needs.begin(), links_[place].needs.end());
         }
     }
@@ -250,6 +255,7 @@ ModPlan ModLookup::plan(const ownership::GameFiles& game, const Progress& progre
         plan.failures.push_back(text);
         plan.unresolved.push_back(listed);
         plan.lacks_needed |= listed.required;
+        if (listed.required && plan.missing.empty()) plan.missing = text;
     }
 
     progress.tell("dependencies", 0, "Abhängigkeiten werden geprüft...");

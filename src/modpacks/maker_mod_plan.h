@@ -19,6 +19,9 @@ struct ModPlan {
     std::vector<content::TorvaneModpackMod> unresolved;
     std::vector<std::string> failures;
     bool lacks_needed = false; // something required is among the failures
+    std::string missing;       // the first of them by which a mod is missing here
+    /// The mods are for another game version or loader than the profile has, which it gets after them.
+    bool changes_game = false;
 };
 
 class ModLookup {

@@ -8,6 +8,7 @@
 #include "core/text/text.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
+#include "modpacks/side_by_side.h"
 
 namespace modpacks {
 namespace {
@@ -109,11 +110,8 @@ void check_services_answer(const Context& context, const Profiles::AtWork& work,
         } catch (const Stopped&) {
             if (stop.stop_requested() || !end.stop_requested()) throw;
             throw http::TimedOut(question.first + " antwortet nicht");
-        } catch (const http::ErrorStatus& answer) {
-            if (answer.status >= 500) throw;
-        } catch (const http::Failure&) {
-            throw;
-        } catch (const Error&) {
+        } catch (const Error& error) {
+            if (is_no_answer(error)) throw;
             // It has answered, or takes no more for now.
         }
     });

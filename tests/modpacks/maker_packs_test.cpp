@@ -643,6 +643,12 @@ protected:
         site.set_modpack("p", listed, files,
                          {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
     }
+    /// Its host answers, but doesn't send it.
+    void fail(const std::string& name, int status) {
+        internet.answer(site.content, "/files/" + name, [status](const PretendedRequest& request) {
+            return PretendedAnswer{.status = request.method == "HEAD" ? 200 : status};
+        });
+    }
     std::string game_version() { return profiles().back().text_at("version"); }
     std::string failure_of_launch() {
         return error_of([&] { launch(); });
@@ -669,6 +675,64 @@ TEST_F(MovingPackTest, StaysAsItIsUntilAllItsServicesAnswer) {
     internet.forget_requests();
     EXPECT_FALSE(launch().has_changed);
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
+}
+
+TEST_F(MovingPackTest, StaysAsItIsAsLongAsANeededModCannotBeHad) {
+    modrinth.add_version({.id = "n", .project = "n", .filename = "n.jar", .dependencies = {needs("gone")}});
+    const Value state = stored("torvane_pack.json");
+    for (const Object& lacking : {platform_mod("modrinth", "gone"), platform_mod("curseforge", "404"),
+                                  platform_mod("modrinth", "n")}) {
+        publish(2, "1.21.1", {lacking});
+        EXPECT_FALSE(launch().has_changed);
+        EXPECT_THAT(json::write_compact_json(update()),
+                    testing::HasSubstr(lacking.at("sourceId").get<std::string>()->c_str()));
+        EXPECT_EQ(game_version(), "1.20.4");
+        EXPECT_EQ(mods(), before);
+        EXPECT_EQ(stored("torvane_pack.json"), state);
+    }
+    offered(9, "w.jar", true, PretendedCurseForge::Address::withheld);
+    publish(2, "1.21.1", {platform_mod("curseforge", "9")});
+    EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "CURSEFORGE_MANUAL_DOWNLOAD:"));
+    EXPECT_EQ(game_version(), "1.20.4");
+    EXPECT_EQ(stored("torvane_pack.json"), state);
+}
+
+TEST_F(MovingPackTest, GetsItsNewGameWhenAllThatItNeedsHasCome) {
+    const auto publish_next = [&] {
+        publish(2, "1.21.1", {}, {site.modpack_file("mods/f.jar", jar_of("f"))});
+    };
+    const std::string held_up[] = {"l-2.jar", "mods%2Ff.jar"};
+    for (const std::string& name : held_up) {
+        publish_next();
+        fail(name, 503);
+        EXPECT_THAT(failure_of_launch(),
+                    testing::AllOf(testing::StartsWith(not_repaired), testing::HasSubstr("(503")));
+        EXPECT_EQ(game_version(), "1.20.4") << name;
+
+        // Now its mods fit no game, whatever the record lists.
+        internet.break_down(site.site, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "Modpack-API"));
+        internet.break_down(modrinth.api, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired));
+        internet.break_down("", 0);
+    }
+    publish_next();
+    internet.forget_requests();
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "f.jar", "l-2.jar", "m-2.jar"}));
+    EXPECT_EQ(internet.requests(site.content, "/files/l-2.jar").size(), 0u) << "it has come before";
+    EXPECT_FALSE(launch().has_changed);
+}
+
+TEST_F(MovingPackTest, ADiskThatTakesNoModHoldsItUp) {
+    put_file(dir / "mods/l-2.jar/in the way", "");
+    EXPECT_THAT(failure_of_launch(),
+                testing::StartsWith(not_repaired + "l-2.jar konnte nicht gespeichert werden: "));
+    EXPECT_EQ(game_version(), "1.20.4");
+    fs::remove_all(dir / "mods/l-2.jar");
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(mods(), after);
 }
 
 TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
@@ -702,8 +766,22 @@ TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
 
     internet.break_down(modrinth.api, 429);
     const std::jthread time = modrinth.hurry(clock());
-    EXPECT_TRUE(launch().has_changed);
-    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-1.jar"}));
+    EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "m konnte nicht aufgelöst werden: "));
+    EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
+}
+
+TEST_F(MovingPackTest, WhatStandsForAModOfThePlayersStaysHisInTheNewGame) {
+    for (const std::string version : {"x-1", "x-2"})
+        modrinth.add_version(
+            {.id = version, .project = "x", .filename = version + ".jar", .bytes = jar_of(version)});
+    put_file(dir / "mods/x-1.jar", jar_of("x-1"));
+    for_profile("get_installed_mods");
+    publish(2, "1.21.1", {platform_mod("modrinth", "x-2")});
+    launch();
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "x-2.jar"}));
+    publish(3, "1.21.1");
+    launch();
+    EXPECT_EQ(mods(), (Names{"c-3.jar", "l-3.jar", "m-3.jar", "x-2.jar"}));
 }
 
 } // namespace

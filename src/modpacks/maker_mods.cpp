@@ -192,18 +192,20 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         if (fates_[place] != Fate::own || !is_there(name) || recorded_names_.contains(name))
             settled.mods.push_back(mod);
     }
+    // Most loaders don't start with what is for another game, so only that stays which a world may need.
+    if (plan_.changes_game) std::erase_if(failed, [](const TorvaneModpackMod& mod) { return !mod.required; });
     for (const TorvaneModpackMod& mod : failed) {
         failed_ids.insert(mod.id);
         failed_names.insert(mod.fileName);
     }
     // After a failure we can't tell which libraries are still needed, so all of them stay.
-    const bool anything_failed = !failed.empty() || !plan_.failures.empty();
+    const bool anything_failed = !failed.empty() || (!plan_.changes_game && !plan_.failures.empty());
 
     for (const TorvaneModpackMod& old : recorded_) {
         const std::optional<std::string> name = content::last_path_part(trim(old.fileName));
         if (!name || names.contains(*name)) continue;
         const bool stays = failed_ids.contains(old.id) || failed_names.contains(old.fileName) ||
-                           (anything_failed && was_added(old));
+                           (anything_failed && was_added(old) && (old.required || !plan_.changes_game));
         if (!stays && !spared.contains(*name))
             settled.dropped.push_back(
                 {"mods/" + *name, ownership::published_digest(old.fileHash.value_or(""))});

@@ -744,6 +744,28 @@ TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
     EXPECT_EQ(mods(), after);
 }
 
+TEST_F(MovingPackTest, WhatIsRefusedStaysInItsOldVersionOnlyWhenItIsRequired) {
+    const auto optional = [&](const std::string& mod, const std::string& version) {
+        return with(platform_mod("modrinth", version, false), {{"id", mod}});
+    };
+    add_version("a1", {needs("b")});
+    add_version("b1");
+    add_version("o1");
+    add_version("o2");
+    publish(1, "1.20.4", {optional("a", "a1"), optional("o", "o1")});
+    update();
+    EXPECT_EQ(mods(), (Names{"a1.jar", "b1.jar", "c-1.jar", "l-1.jar", "m-1.jar", "o1.jar"}));
+
+    const Object hosted_by_the_maker =
+        with(linked_mod("h", "h.jar"), {{"source", "modrinth"}, {"sourceId", "gone"}});
+    publish(2, "1.21.1", {optional("a", "gone"), optional("o", "o2"), hosted_by_the_maker});
+    internet.answer(modrinth.cdn, "/data/o2", PretendedAnswer{.status = 404});
+    fail("l-2.jar", 404);
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "h.jar", "l-1.jar", "m-2.jar"}));
+}
+
 TEST_F(MovingPackTest, NeedsItsServicesForARepairOnlyWhenTheGameChanges) {
     fs::remove(dir / "mods/l-1.jar");
     internet.break_down(modrinth.api, 503);

@@ -74,7 +74,7 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         question = ask_about(context, *state);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, state->mods, state->files);
-    const bool is_whole = !lists_one_of(*state, mods.broken) &&
+    const bool is_whole = state->nextGame.empty() && !lists_one_of(*state, mods.broken) &&
                           check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     try {
@@ -89,8 +89,9 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {
         // An older record of the profile may have been saved since the pack moved on.
         if (!detail || follows_pack(work.profile, detail->modpack)) return false;
-        with_prefix("Modpack konnte nicht repariert werden: ",
-                    [&] { follow_pack(context, work.profile, detail->modpack, stop); });
+        with_prefix("Modpack konnte nicht repariert werden: ", [&] {
+            store_game(context, following_pack(context, work.profile, detail->modpack, stop));
+        });
         return true;
     }
 
@@ -110,6 +111,7 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
             check_services_answer(context, work, *detail, stop);
         refresh_torvane_modpack(context.patient(), work, std::move(*state), *detail, stop);
     } catch (const Error& error) {
+        if (is_whole && dynamic_cast<const LacksRequiredMod*>(&error)) return false; // it is played as it was
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";
         throw Error("Modpack konnte nicht repariert werden: " + std::string(error.what()) + which);
     }

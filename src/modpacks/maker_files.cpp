@@ -113,6 +113,7 @@ struct PackFile {
     std::string path = {}; // empty when it has no safe one
     Fate fate = Fate::missing;
     std::string failure = {}; // after its name
+    bool may_pass = false;    // the failure
 
     ownership::Wanted wanted() const {
         return {path, ownership::published_digest(listed.fileHash.value_or("")), {}};
@@ -213,6 +214,7 @@ private:
             throw;
         } catch (const Error& error) {
             file.fail("Download fehlgeschlagen: " + std::string(error.what()));
+            file.may_pass = is_no_answer(error);
         }
         return std::nullopt;
     }
@@ -271,6 +273,8 @@ PlacedFiles place_pack_files(const Context& context, ownership::GameFiles& game,
         placed.kept_own += file.fate == Fate::own;
         if (file.fate == Fate::failed) {
             placed.failures.push_back(name + ": " + file.failure);
+            if (file.may_pass && file.listed.required && placed.not_yet.empty())
+                placed.not_yet = placed.failures.back();
         } else {
             placed.in_place.push_back(file.listed);
             const char* note = file.fate == Fate::own       ? "Eigene Datei beibehalten: "

@@ -3,6 +3,7 @@
 #include "content/room.h"
 #include "core/text/text.h"
 #include "modpacks/curseforge_lookup.h"
+#include "modpacks/pack_paths.h"
 
 namespace modpacks {
 namespace {
@@ -87,6 +88,7 @@ private:
     struct Links {
         std::vector<std::size_t> needs;
         bool lacks_one = false;
+        std::string missing; // as in the plan
     };
     using Versions = std::vector<std::pair<std::size_t, const ModrinthVersion*>>;
 
@@ -169,9 +171,12 @@ private:
         if (const auto there = by_question_.find(question); there != by_question_.end())
             return links_[place].needs.push_back(there->second);
         const Answer& answer = answers_.at(question);
-        if (!answer.version)
-            return fail(place, "Abhängigkeit " + question.second +
-                                   " konnte nicht aufgelöst werden: " + answer.error);
+        if (!answer.version) {
+            fail(place,
+                 "Abhängigkeit " + question.second + " konnte nicht aufgelöst werden: " + answer.error);
+            links_[place].missing = plan_.failures.back();
+            return;
+        }
         const ModrinthVersion& version = *answer.version;
         const content::ModrinthFile* file = version.main_file();
         if (file == nullptr) return;
@@ -193,7 +198,7 @@ private:
     void mark_needed() {
         plan_.needed.assign(plan_.mods.size(), false);
         std::vector<std::size_t> open;
-        for (std::size_t place = 0; place < plan_.mods.size(); ++place) {
+        for (std::size_t place = plan_.mods.size(); place-- > 0;) {
             if (plan_.mods[place].required) open.push_back(place);
         }
         while (!open.empty()) {
@@ -203,6 +208,7 @@ private:
             plan_.needed[place] = true;
             plan_.mods[place].required |= was_added(plan_.mods[place]);
             plan_.lacks_needed |= links_[place].lacks_one;
+            if (plan_.missing.empty()) plan_.missing = links_[place].missing;
             open.insert(open.end(), links_[place].needs.begin(), links_[place].needs.end());
         }
     }
@@ -223,15 +229,15 @@ ModLookup::ModLookup(const Context& context, const content::TorvaneModpackDetail
     : context_(context), detail_(detail), resolutions_(detail.mods.size()) {}
 
 void ModLookup::check_curseforge_mods_downloadable(std::stop_token stop) {
-    resolve(true, stop);
+    resolve(nullptr, stop);
     for (const Resolution& resolution : resolutions_) {
         if (resolution.error) throw Error(*resolution.error);
     }
 }
 
-ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
+ModPlan ModLookup::plan(const ownership::GameFiles& game, const Progress& progress, std::stop_token stop) {
     progress.tell("metadata", 0, "Mod-Metadaten werden aufgelöst...");
-    resolve(false, stop);
+    resolve(&game, stop);
 
     ModPlan plan;
     Dependencies dependencies(context_, detail_.modpack, silent_, plan);
@@ -249,6 +255,7 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
         plan.failures.push_back(text);
         plan.unresolved.push_back(listed);
         plan.lacks_needed |= listed.required;
+        if (listed.required && plan.missing.empty()) plan.missing = text;
     }
 
     progress.tell("dependencies", 0, "Abhängigkeiten werden geprüft...");
@@ -256,7 +263,7 @@ ModPlan ModLookup::plan(const Progress& progress, std::stop_token stop) {
     return plan;
 }
 
-void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
+void ModLookup::resolve(const ownership::GameFiles* game, std::stop_token stop) {
     std::vector<std::size_t> open;
     std::vector<std::uint64_t> file_ids;
     std::vector<std::string> version_ids;
@@ -268,7 +275,7 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     };
     for (std::size_t place = 0; place < resolutions_.size(); ++place) {
         const TorvaneModpackMod& mod = detail_.mods[place];
-        if (resolutions_[place].mod || (only_curseforge && !is_asked_of_curseforge(mod))) continue;
+        if (resolutions_[place].mod || (game == nullptr && !is_asked_of_curseforge(mod))) continue;
         open.push_back(place);
         if (const std::optional<std::uint64_t> id = file_id_of(mod)) file_ids.push_back(*id);
         if (const std::optional<std::string> id = version_id_of(mod)) version_ids.push_back(*id);
@@ -284,6 +291,13 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
     const content::PackModResolver resolver(context_.modrinth, context_.content.curseforge,
                                             context_.content.curseforge_files);
     const content::TorvaneModpack& pack = detail_.modpack;
+    // From when CurseForge still gave it to everybody, or the player has fetched it.
+    const auto is_there = [&](const content::CurseForgeFile& file, std::stop_token inner) {
+        const std::optional<std::string> name = modpack_file_name(file.fileName);
+        return game != nullptr && name && file.sha1() && trim(file.downloadUrl.value_or("")).empty() &&
+               game->fate_of(the_modpack, {"mods/" + *name, ownership::published_digest(*file.sha1()), {}},
+                             inner) != ownership::Fate::comes;
+    };
     const auto resolve_one = [&](std::size_t place, std::stop_token inner) {
         const TorvaneModpackMod& mod = detail_.mods[place];
         Resolution& resolution = resolutions_[place];
@@ -291,6 +305,12 @@ void ModLookup::resolve(bool only_curseforge, std::stop_token stop) {
             const std::optional<std::uint64_t> id = file_id_of(mod);
             if (id && records.at(*id).modId != 0)
                 resolution.project = {"curseforge", std::to_string(records.at(*id).modId)};
+            if (id && is_there(records.at(*id), inner)) {
+                resolution.mod = mod;
+                resolution.mod->fileName = records.at(*id).fileName;
+                resolution.mod->fileHash = records.at(*id).sha1();
+                return;
+            }
             resolution.mod =
                 id ? resolver.resolve_curseforge_file(mod, records.at(*id), inner)
                    : resolver.resolve_modpack_mod_download(mod, {pack.mcVersion, pack.loader}, pack.channel,

@@ -19,6 +19,9 @@ struct ModPlan {
     std::vector<content::TorvaneModpackMod> unresolved;
     std::vector<std::string> failures;
     bool lacks_needed = false; // something required is among the failures
+    std::string missing;       // the first of them by which a mod is missing here
+    /// The mods are for another game version or loader than the profile has, which it gets after them.
+    bool changes_game = false;
 };
 
 class ModLookup {
@@ -27,8 +30,8 @@ public:
 
     /// Throws for the first CurseForge mod that can't be had, so that no profile is made for nothing.
     void check_curseforge_mods_downloadable(std::stop_token stop);
-    /// Throws only when a file must be fetched by hand.
-    ModPlan plan(const Progress& progress, std::stop_token stop);
+    /// Throws only when a file must be fetched by hand and isn't there.
+    ModPlan plan(const ownership::GameFiles& game, const Progress& progress, std::stop_token stop);
 
 private:
     struct Resolution {
@@ -37,7 +40,8 @@ private:
         std::optional<content::ProjectKey> project;
         std::optional<std::string> error;
     };
-    void resolve(bool only_curseforge, std::stop_token stop);
+    /// Without a game directory, only CurseForge's.
+    void resolve(const ownership::GameFiles* game, std::stop_token stop);
 
     const Context& context_;
     const content::TorvaneModpackDetail& detail_;

@@ -18,7 +18,7 @@ MakerMods::MakerMods(const Context& context, ownership::GameFiles& game,
                      std::vector<TorvaneModpackMod> recorded, ModPlan plan, std::stop_token stop)
     : context_(context), game_(game), folder_(game.game_dir / "mods"), fetched_(staging_dir(game.game_dir)),
       recorded_(std::move(recorded)), plan_(std::move(plan)), origins_(plan_.mods.size()),
-      fates_(plan_.mods.size(), Fate::failed) {
+      fates_(plan_.mods.size(), Fate::failed), may_pass_(plan_.mods.size()), waiting_(plan_.mods.size()) {
     for (const TorvaneModpackMod& mod : recorded_) recorded_names_.emplace(trim(mod.fileName));
     find_origins(std::move(stop));
 }
@@ -75,7 +75,9 @@ Placed MakerMods::place(Progress& progress, std::stop_token stop) {
     for (std::size_t place = 0; place < fates_.size(); ++place) {
         placed.written += fates_[place] == Fate::downloaded;
         placed.kept_own += fates_[place] == Fate::own;
-        if (fates_[place] == Fate::failed) placed.failures.push_back(errors[place]);
+        if (fates_[place] != Fate::failed) continue;
+        placed.failures.push_back(errors[place]);
+        if (may_pass_[place] && plan_.needed[place] && placed.not_yet.empty()) placed.not_yet = errors[place];
     }
     return placed;
 }
@@ -104,8 +106,16 @@ MakerMods::Fate MakerMods::place_mod(std::size_t place, std::stop_token stop) {
     const ownership::Fate fate = is_damaged ? ownership::Fate::comes : game_.fate_of(the_modpack, file, stop);
     if (fate != ownership::Fate::comes) return told(fate);
     ownership::Arrival arrival = fetch(place, stop);
-    return with_prefix(mod.fileName + not_stored,
-                       [&] { return told(game_.bring(the_modpack, std::move(arrival), stop)); });
+    may_pass_[place] = true;
+    return with_prefix(mod.fileName + not_stored, [&] {
+        const std::lock_guard lock(bringing_);
+        if (plan_.changes_game &&
+            !game_.plan(the_modpack, {arrival}, {}, stop).replacements.players_game_of(file.path).empty()) {
+            waiting_[place] = std::move(arrival);
+            return Fate::downloaded;
+        }
+        return told(game_.bring(the_modpack, std::move(arrival), stop));
+    });
 }
 
 ownership::Arrival MakerMods::fetch(std::size_t place, std::stop_token stop) {
@@ -123,8 +133,10 @@ ownership::Arrival MakerMods::fetch(std::size_t place, std::stop_token stop) {
     } catch (const http::WrongFile&) {
         throw Error("Hash-Prüfung fehlgeschlagen: " + mod.fileName);
     } catch (const SystemError& error) {
+        may_pass_[place] = true;
         throw Error(mod.fileName + not_stored + error.what());
     } catch (const http::Failure& error) {
+        may_pass_[place] = is_no_answer(error);
         throw Error(mod.fileName + " konnte nicht heruntergeladen werden: " + error.what());
     } catch (const http::Refused& error) {
         throw Error(mod.fileName + " konnte nicht heruntergeladen werden: " + error.what());
@@ -173,22 +185,27 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         const std::string name(trim(mod.fileName));
         names.insert(name);
         // One whose place another version has taken stays recorded, and comes again when that goes.
-        if (is_there(name)) settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
+        if (waiting_[place])
+            settled.in_place.push_back(*waiting_[place]);
+        else if (is_there(name))
+            settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
         if (fates_[place] != Fate::own || !is_there(name) || recorded_names_.contains(name))
             settled.mods.push_back(mod);
     }
+    // Most loaders don't start with what is for another game, so only that stays which a world may need.
+    if (plan_.changes_game) std::erase_if(failed, [](const TorvaneModpackMod& mod) { return !mod.required; });
     for (const TorvaneModpackMod& mod : failed) {
         failed_ids.insert(mod.id);
         failed_names.insert(mod.fileName);
     }
     // After a failure we can't tell which libraries are still needed, so all of them stay.
-    const bool anything_failed = !failed.empty() || !plan_.failures.empty();
+    const bool anything_failed = !failed.empty() || (!plan_.changes_game && !plan_.failures.empty());
 
     for (const TorvaneModpackMod& old : recorded_) {
         const std::optional<std::string> name = content::last_path_part(trim(old.fileName));
         if (!name || names.contains(*name)) continue;
         const bool stays = failed_ids.contains(old.id) || failed_names.contains(old.fileName) ||
-                           (anything_failed && was_added(old));
+                           (anything_failed && was_added(old) && (old.required || !plan_.changes_game));
         if (!stays && !spared.contains(*name))
             settled.dropped.push_back(
                 {"mods/" + *name, ownership::published_digest(old.fileHash.value_or(""))});

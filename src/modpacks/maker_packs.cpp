@@ -82,36 +82,47 @@ Progress progress_of(const Context& context, const Profiles::AtWork& work, const
     return {context.base.events, install_event, work.profile.id, job.id};
 }
 
-/// Takes the game directory from the state that is stored there to the pack as it is published. Counts what
-/// it wrote as repaired.
+/// Takes the game directory from the state that is stored there to the pack as it is published, and the
+/// profile to the game of `following`. Counts what it wrote as repaired.
 ModpackInstallResult install_torvane_modpack_files(const Context& context, const Profiles::AtWork& work,
-                                                   TorvanePackState state, const TorvaneModpackDetail& detail,
-                                                   ModLookup& lookup, Progress& progress,
-                                                   std::stop_token stop) {
+                                                   const Profile& following, TorvanePackState state,
+                                                   const TorvaneModpackDetail& detail, ModLookup& lookup,
+                                                   Progress& progress, std::stop_token stop) {
+    // A world would lose what belongs to a missing mod, so another game comes after all that it needs.
+    const bool changes = changes_game(work.profile, detail.modpack) || !state.nextGame.empty();
+    if (!changes && following != work.profile) store_game(context, following);
+
     const std::size_t listed = detail.mods.size() + detail.files.size();
     create_folders(work.game_dir / "mods");
     progress.total = listed;
-    ModPlan plan = lookup.plan(progress, stop);
+    const ownership::GameFiles before = game_files_of(context, work);
+    ModPlan plan = lookup.plan(before, progress, stop);
+    plan.changes_game = changes;
+    if (changes && !plan.missing.empty()) throw LacksRequiredMod(plan.missing);
     progress.total = plan.mods.size() + detail.files.size();
 
     // What the index doesn't know may be of the same project as what comes.
-    if (may_lack_content(game_files_of(context, work), plan, detail))
-        context.content.lookup.identify_files(work.game_dir, stop);
+    if (may_lack_content(before, plan, detail)) context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, plan.mods, detail.files);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.
-    if (const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers(); !newcomers.empty()) {
+    const std::vector<content::TorvaneModpackMod> newcomers = mods.newcomers();
+    if (changes || !newcomers.empty()) {
         state.mods.insert(state.mods.end(), newcomers.begin(), newcomers.end());
         state.packCatalogHash.reset();
+        if (changes) state.nextGame = following.version;
         save(context, work, state);
     }
     Placed placed = mods.place(progress, stop);
+    if (changes && !placed.not_yet.empty()) throw Error(placed.not_yet);
     PlacedFiles files =
         place_pack_files(context, game, state.files, detail, progress, mods.installed_count(), stop);
+    if (changes && !files.not_yet.empty()) throw Error(files.not_yet);
 
     const bool was_whole = state.packCatalogHash.has_value();
     if (!was_whole || placed.written + files.written > 0) flush_whole_disk(work.game_dir);
+    if (changes) store_game(context, following);
 
     TorvanePackState installed = build_torvane_pack_state(detail);
     if (mods.lacks_needed()) installed.packCatalogHash.reset();
@@ -143,22 +154,29 @@ bool changes_game(const Profile& profile, const content::TorvaneModpack& pack) {
     return profile.version != pack.mcVersion || profile.loader != parse_torvane_modpack_loader(pack.loader);
 }
 
-void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
-                 std::stop_token stop) {
+Profile following_pack(const Context& context, Profile profile, const content::TorvaneModpack& pack,
+                       std::stop_token stop) {
     const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
     check_modpack_has_version_and_loader(pack);
     // A pack that leaves the loader's version open doesn't move to each new one.
     if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
         profile.loader == loader && profile.loaderVersion)
-        return;
+        return profile;
     const ResolvedLoader resolved = resolve_loader(context, pack, stop);
+    profile.version = pack.mcVersion;
+    profile.loader = resolved.loader;
+    profile.loaderVersion = resolved.version;
+    ensure_not_too_large(profile);
+    return profile;
+}
+
+void store_game(const Context& context, const Profile& profile) {
     context.profiles.change([&](ProfileStore& store) {
         Profile* stored = store.find(profile.id);
         if (stored == nullptr) throw Error("Profil nicht gefunden");
-        stored->version = pack.mcVersion;
-        stored->loader = resolved.loader;
-        stored->loaderVersion = resolved.version;
-        ensure_not_too_large(*stored);
+        stored->version = profile.version;
+        stored->loader = profile.loader;
+        stored->loaderVersion = profile.loaderVersion;
     });
 }
 
@@ -175,8 +193,10 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
                                                 pack.mcVersion, resolve_loader(context, pack, stop), stop);
 
     std::optional<TorvanePackState> state = load_torvane_pack_state(work.game_dir);
+    Profile following = work.profile;
     if (state) {
-        follow_pack(context, work.profile, pack, stop); // it may have changed since the job was interrupted
+        // The pack may have changed since the job was interrupted.
+        following = following_pack(context, following, pack, stop);
     } else {
         state = {pack.id, pack.version, std::nullopt, detail.mods, detail.files};
         save(context, work, *state);
@@ -184,8 +204,8 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
     Progress progress = progress_of(context, work, job);
     progress.total = detail.mods.size() + detail.files.size();
     progress.tell("profile", 0, "Profil wird erstellt...");
-    ModpackInstallResult result =
-        install_torvane_modpack_files(context, work, std::move(*state), detail, lookup, progress, stop);
+    ModpackInstallResult result = install_torvane_modpack_files(context, work, following, std::move(*state),
+                                                                detail, lookup, progress, stop);
     std::swap(result.modsInstalled, result.modsRepaired);
     return result;
 }
@@ -212,10 +232,11 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profi
                                              TorvanePackState state, const TorvaneModpackDetail& detail,
                                              std::stop_token stop, const QueuedJob& job) {
     wait_for_copies(context.profiles, work, stop);
-    follow_pack(context, work.profile, detail.modpack, stop);
+    const Profile following = following_pack(context, work.profile, detail.modpack, stop);
     ModLookup lookup(context, detail);
     Progress progress = progress_of(context, work, job);
-    return install_torvane_modpack_files(context, work, std::move(state), detail, lookup, progress, stop);
+    return install_torvane_modpack_files(context, work, following, std::move(state), detail, lookup, progress,
+                                         stop);
 }
 
 } // namespace modpacks

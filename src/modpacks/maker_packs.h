@@ -24,9 +24,17 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
 bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack);
 /// Whether that brings another game version or loader, for which the profile's mods weren't made.
 bool changes_game(const Profile& profile, const content::TorvaneModpack& pack);
-/// Gives them to it.
-void follow_pack(const Context& context, const Profile& profile, const content::TorvaneModpack& pack,
-                 std::stop_token stop);
+/// The profile as the pack wants it. Stores nothing yet.
+Profile following_pack(const Context& context, Profile profile, const content::TorvaneModpack& pack,
+                       std::stop_token stop);
+/// Stores this profile's game version and loader.
+void store_game(const Context& context, const Profile& profile);
+
+/// The pack's next version is for another game and needs a mod that can't be had. Nothing has changed.
+class LacksRequiredMod : public Error {
+public:
+    using Error::Error;
+};
 
 /// Of the pack that the profile holds. Throws when `wanted_pack` is another.
 ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::string& profile_id,

@@ -8,6 +8,7 @@
 #include "core/text/text.h"
 #include "modpacks/pack_paths.h"
 #include "modpacks/pack_state.h"
+#include "modpacks/side_by_side.h"
 
 namespace modpacks {
 namespace {
@@ -62,7 +63,7 @@ void add_platforms(Questions& questions, const content::Room& content, const Tor
     }
 }
 
-/// The hosts of what the pack links to, as far as it has to be fetched.
+/// The hosts of what the pack requires and links to, as far as it has to be fetched.
 void add_hosts(Questions& questions, const Context& context, const Profiles::AtWork& work,
                const TorvaneModpackDetail& detail, std::stop_token stop) {
     const ownership::GameFiles game = game_files_of(context, work);
@@ -72,7 +73,7 @@ void add_hosts(Questions& questions, const Context& context, const Profiles::AtW
                ownership::Fate::comes;
     };
     const auto add = [&](const auto& listed, const std::string& path) {
-        if (!listed.fileUrl || path.empty()) return;
+        if (!listed.required || !listed.fileUrl || path.empty()) return;
         std::string host;
         pass_over_errors([&] { host = http::Address::parse(*listed.fileUrl).host; });
         if (host.empty() || questions.contains(host) || !comes(path, listed.fileHash.value_or(""))) return;
@@ -109,11 +110,8 @@ void check_services_answer(const Context& context, const Profiles::AtWork& work,
         } catch (const Stopped&) {
             if (stop.stop_requested() || !end.stop_requested()) throw;
             throw http::TimedOut(question.first + " antwortet nicht");
-        } catch (const http::ErrorStatus& answer) {
-            if (answer.status >= 500) throw;
-        } catch (const http::Failure&) {
-            throw;
-        } catch (const Error&) {
+        } catch (const Error& error) {
+            if (is_no_answer(error)) throw;
             // It has answered, or takes no more for now.
         }
     });

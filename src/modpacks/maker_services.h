@@ -10,9 +10,9 @@ struct TorvaneModpackDetail;
 
 namespace modpacks {
 
-/// Asks each platform for a few of the pack's mods, and each host that something is to come from for one
-/// file, all side by side and for five seconds. Throws http::Failure for one that is silent, can't be reached
-/// or fails. A refusal is an answer.
+/// Asks each platform for a few of the pack's mods, and each host that something required is to come
+/// from for one file, all side by side and for five seconds. Throws http::Failure for one that is silent,
+/// can't be reached or fails. A refusal is an answer.
 void check_services_answer(const Context& context, const Profiles::AtWork& work,
                            const content::TorvaneModpackDetail& detail, std::stop_token stop);
 

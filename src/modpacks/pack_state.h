@@ -18,6 +18,8 @@ struct TorvanePackState {
     /// These files in "mods" are the pack's, all others the user's.
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<content::TorvaneModpackFile> files;
+    /// The version that the profile gets when all mods for it have come. Until then they fit none.
+    std::string nextGame = {};
 };
 
 /// The id of a mod that the launcher has added, since another needs it, begins with this.
@@ -68,8 +70,11 @@ std::string path_of(const content::TorvaneModpackFile& file);
 template <>
 struct json::Describe<modpacks::TorvanePackState> {
     using R = modpacks::TorvanePackState;
-    static constexpr Field fields[] = {field<&R::packId>(), field<&R::packVersion>(),
-                                       field<&R::packCatalogHash>(), field<&R::mods>(),
-                                       field<&R::files>().defaulted()};
+    static constexpr Field fields[] = {field<&R::packId>(),
+                                       field<&R::packVersion>(),
+                                       field<&R::packCatalogHash>(),
+                                       field<&R::mods>(),
+                                       field<&R::files>().defaulted(),
+                                       field<&R::nextGame>().defaulted().left_out_when_empty()};
     static constexpr Info info{"TorvanePackState", fields};
 };

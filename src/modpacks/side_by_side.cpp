@@ -1,5 +1,6 @@
 #include "modpacks/side_by_side.h"
 
+#include "content/file_checks.h"
 #include "core/http/address.h"
 #include "core/tasks/tasks.h"
 
@@ -40,6 +41,12 @@ void place_side_by_side(const std::vector<std::string>& targets, std::size_t lim
         }
     });
     if (failure) std::rethrow_exception(failure);
+}
+
+bool is_no_answer(const Error& error) {
+    if (const auto* answer = dynamic_cast<const http::ErrorStatus*>(&error)) return answer->status >= 500;
+    return dynamic_cast<const http::Failure*>(&error) && !dynamic_cast<const http::WrongFile*>(&error) &&
+           !dynamic_cast<const content::WrongContent*>(&error);
 }
 
 void SilentServices::ask(const std::string& name, const std::function<void()>& request) {

@@ -19,6 +19,10 @@ void place_side_by_side(const std::vector<std::string>& targets, std::size_t lim
                         const std::function<void(std::size_t index, std::stop_token stop)>& work,
                         const std::function<void(std::size_t index)>& finished = {});
 
+/// Whether a service was silent, couldn't be reached or failed, and may answer another time. A refusal is an
+/// answer, and so is a wrong file.
+bool is_no_answer(const Error& error);
+
 /// Remembers which services have timed out, so that an installation waits for each once, not once per file.
 class SilentServices {
 public:

@@ -5,6 +5,8 @@
 #include "stand_ins/pretended_game.h"
 #include "stand_ins/pretended_loaders.h"
 
+#include <gmock/gmock.h>
+
 #include <future>
 
 namespace fs = std::filesystem;
@@ -41,10 +43,11 @@ protected:
     }
     /// Requests for this file of the content service wait until the launcher is killed.
     void hold_up(const std::string& name, const std::string& bytes) {
-        held.answer(PretendedCatalog::content, "/files/" + name, [this, bytes](const PretendedRequest&) {
-            released.wait();
-            return PretendedAnswer{.body = bytes};
-        });
+        held.answer(PretendedCatalog::content, "/files/" + name,
+                    [this, bytes](const PretendedRequest& request) {
+                        if (request.method == "GET") released.wait();
+                        return PretendedAnswer{.body = bytes};
+                    });
     }
     void release() {
         if (released.wait_for(std::chrono::seconds(0)) != std::future_status::ready) releasing.set_value();
@@ -207,6 +210,31 @@ TEST_F(BuiltModpacksTest, APackThatMovesToAnotherLoaderBeforeALaunchGetsThatOnes
     play(player);
     EXPECT_EQ(files_below(dir / "mods"), Names{"quilt.jar"});
     EXPECT_NE(read_file(dir / "logs/latest.log").find("loader: quilt"), std::string::npos);
+}
+
+TEST_F(BuiltModpacksTest, APackThatWasKilledOnItsWayToAnotherLoaderGetsThereBeforeTheGameStarts) {
+    const Object player = ready_to_play();
+    publish_loader(minecraft, ModLoader::quilt, "0.26.0");
+    site.set_modpack("p", {linked_mod("a", "a.jar")});
+    launcher->run("install_torvane_modpack", {{"modpackId", "p"}});
+    profiles();
+    site.set_modpack("p", {site.modpack_mod("a", "a.jar", jar_of("for quilt"))},
+                     {site.modpack_file("config/a.toml", "a")},
+                     {{"version", "2"}, {"loader", "Quilt"}, {"loaderVersion", "0.26.0"}});
+    hold_up("config%2Fa.toml", "a");
+    launcher->send(R"({"id":2,"command":"update_torvane_modpack","args":{"profileId":")" + id + "\"}}\n");
+    ASSERT_TRUE(eventually([&] { return read_file(dir / "mods/a.jar") == jar_of("for quilt"); }));
+    kill_and_start_again();
+    EXPECT_EQ(profiles().back().text_at("loader"), "fabric");
+
+    for_profile("select_profile");
+    internet.break_down(site.site, 503);
+    EXPECT_THAT(json::parse(launcher->call("launch_game", player)).text_at("error"),
+                testing::StartsWith("Modpack konnte nicht repariert werden: "));
+    internet.break_down("", 0);
+    play(player);
+    EXPECT_NE(read_file(dir / "logs/latest.log").find("loader: quilt"), std::string::npos);
+    EXPECT_TRUE(fs::exists(dir / "config/a.toml"));
 }
 
 TEST_F(BuiltModpacksTest, AMandatoryModThatAPackTakesAwayBeforeALaunchIsThereInTheGame) {

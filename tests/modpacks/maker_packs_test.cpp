@@ -572,6 +572,30 @@ TEST_F(MakerPackTest, AResourcePackAmongTheFilesReplacesAnotherOfItsProject) {
     }
 }
 
+TEST_F(MakerPackTest, WhatIsThereNeedNotBeFetchedByHand) {
+    offered(7, "c.jar", true, PretendedCurseForge::Address::withheld);
+    const auto publish = [&](const std::string& version) {
+        site.set_modpack("p", {platform_mod("curseforge", "7"), linked_mod("a", "a-" + version + ".jar")}, {},
+                         {{"version", version}});
+    };
+    publish("1");
+    put_file(data_dir / "manual-curseforge/7/c.jar", jar_of("7"));
+    install();
+    fs::remove_all(data_dir / "manual-curseforge");
+    publish("2");
+    launch();
+    EXPECT_EQ(mods(), (Names{"a-2.jar", "c.jar"}));
+    EXPECT_TRUE(counts_as_current());
+
+    fs::rename(dir / "mods/c.jar", dir / "mods/c.jar.disabled");
+    publish("3");
+    launch();
+    EXPECT_EQ(mods(), (Names{"a-3.jar", "c.jar.disabled"}));
+    fs::remove(dir / "mods/c.jar.disabled");
+    EXPECT_THAT(error_of([&] { launch(); }),
+                testing::HasSubstr(R"(CURSEFORGE_MANUAL_DOWNLOAD:{"fileId":7,)"));
+}
+
 TEST_F(MakerPackTest, RepairsOfOneProfileTakeTurns) {
     site.set_modpack("p", {linked_mod("a", "a.jar")});
     install();
@@ -607,15 +631,23 @@ protected:
         publish(2, "1.21.1");
     }
     /// A mod from each platform, and one with a link of its own.
-    void publish(std::uint64_t release, const std::string& game_version) {
+    void publish(std::uint64_t release, const std::string& game_version, const Array& more_mods = {},
+                 const Array& files = {}) {
         const std::string number = std::to_string(release), end = "-" + number + ".jar";
         modrinth.add_version(
             {.id = "m" + number, .project = "m", .filename = "m" + end, .game_versions = {game_version}});
         offered(release, "c" + end);
-        site.set_modpack("p",
-                         {with(platform_mod("modrinth", "m" + number), {{"id", "m"}}),
-                          platform_mod("curseforge", number), linked_mod("l", "l" + end)},
-                         {}, {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
+        Array listed{with(platform_mod("modrinth", "m" + number), {{"id", "m"}}),
+                     platform_mod("curseforge", number), linked_mod("l", "l" + end)};
+        listed.insert(listed.end(), more_mods.begin(), more_mods.end());
+        site.set_modpack("p", listed, files,
+                         {{"version", number}, {"mcVersion", game_version}, {"loaderVersion", "0.15.7"}});
+    }
+    /// Its host answers, but doesn't send it.
+    void fail(const std::string& name, int status) {
+        internet.answer(site.content, "/files/" + name, [status](const PretendedRequest& request) {
+            return PretendedAnswer{.status = request.method == "HEAD" ? 200 : status};
+        });
     }
     std::string game_version() { return profiles().back().text_at("version"); }
     std::string failure_of_launch() {
@@ -645,6 +677,95 @@ TEST_F(MovingPackTest, StaysAsItIsUntilAllItsServicesAnswer) {
     EXPECT_EQ(internet.requests().size(), 1u) << "the pack's detail";
 }
 
+TEST_F(MovingPackTest, StaysAsItIsAsLongAsANeededModCannotBeHad) {
+    modrinth.add_version({.id = "n", .project = "n", .filename = "n.jar", .dependencies = {needs("gone")}});
+    const Value state = stored("torvane_pack.json");
+    for (const Object& lacking : {platform_mod("modrinth", "gone"), platform_mod("curseforge", "404"),
+                                  platform_mod("modrinth", "n")}) {
+        publish(2, "1.21.1", {lacking});
+        EXPECT_FALSE(launch().has_changed);
+        EXPECT_THAT(json::write_compact_json(update()),
+                    testing::HasSubstr(lacking.at("sourceId").get<std::string>()->c_str()));
+        EXPECT_EQ(game_version(), "1.20.4");
+        EXPECT_EQ(mods(), before);
+        EXPECT_EQ(stored("torvane_pack.json"), state);
+    }
+    offered(9, "w.jar", true, PretendedCurseForge::Address::withheld);
+    publish(2, "1.21.1", {platform_mod("curseforge", "9")});
+    EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "CURSEFORGE_MANUAL_DOWNLOAD:"));
+    EXPECT_EQ(game_version(), "1.20.4");
+    EXPECT_EQ(stored("torvane_pack.json"), state);
+}
+
+TEST_F(MovingPackTest, GetsItsNewGameWhenAllThatItNeedsHasCome) {
+    const auto publish_next = [&] {
+        publish(2, "1.21.1", {}, {site.modpack_file("mods/f.jar", jar_of("f"))});
+    };
+    const std::string held_up[] = {"l-2.jar", "mods%2Ff.jar"};
+    for (const std::string& name : held_up) {
+        publish_next();
+        fail(name, 503);
+        EXPECT_THAT(failure_of_launch(),
+                    testing::AllOf(testing::StartsWith(not_repaired), testing::HasSubstr("(503")));
+        EXPECT_EQ(game_version(), "1.20.4") << name;
+
+        // Now its mods fit no game, whatever the record lists.
+        internet.break_down(site.site, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "Modpack-API"));
+        internet.break_down(modrinth.api, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired));
+        internet.break_down("", 0);
+    }
+    publish_next();
+    internet.forget_requests();
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "f.jar", "l-2.jar", "m-2.jar"}));
+    EXPECT_EQ(internet.requests(site.content, "/files/l-2.jar").size(), 0u) << "it has come before";
+    EXPECT_FALSE(launch().has_changed);
+}
+
+TEST_F(MovingPackTest, ADiskThatTakesNoModHoldsItUp) {
+    put_file(dir / "mods/l-2.jar/in the way", "");
+    EXPECT_THAT(failure_of_launch(),
+                testing::StartsWith(not_repaired + "l-2.jar konnte nicht gespeichert werden: "));
+    EXPECT_EQ(game_version(), "1.20.4");
+    fs::remove_all(dir / "mods/l-2.jar");
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(mods(), after);
+}
+
+TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
+    internet.answer("gone.example.net", "*", PretendedAnswer{.status = 503});
+    publish(2, "1.21.1",
+            {with(linked_mod("d", "d.jar"),
+                  {{"fileUrl", "https://gone.example.net/d.jar"}, {"required", false}})});
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(mods(), after);
+}
+
+TEST_F(MovingPackTest, WhatIsRefusedStaysInItsOldVersionOnlyWhenItIsRequired) {
+    const auto optional = [&](const std::string& mod, const std::string& version) {
+        return with(platform_mod("modrinth", version, false), {{"id", mod}});
+    };
+    add_version("a1", {needs("b")});
+    add_version("b1");
+    add_version("o1");
+    add_version("o2");
+    publish(1, "1.20.4", {optional("a", "a1"), optional("o", "o1")});
+    update();
+    EXPECT_EQ(mods(), (Names{"a1.jar", "b1.jar", "c-1.jar", "l-1.jar", "m-1.jar", "o1.jar"}));
+
+    const Object hosted_by_the_maker =
+        with(linked_mod("h", "h.jar"), {{"source", "modrinth"}, {"sourceId", "gone"}});
+    publish(2, "1.21.1", {optional("a", "gone"), optional("o", "o2"), hosted_by_the_maker});
+    internet.answer(modrinth.cdn, "/data/o2", PretendedAnswer{.status = 404});
+    fail("l-2.jar", 404);
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "h.jar", "l-1.jar", "m-2.jar"}));
+}
+
 TEST_F(MovingPackTest, NeedsItsServicesForARepairOnlyWhenTheGameChanges) {
     fs::remove(dir / "mods/l-1.jar");
     internet.break_down(modrinth.api, 503);
@@ -667,8 +788,22 @@ TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
 
     internet.break_down(modrinth.api, 429);
     const std::jthread time = modrinth.hurry(clock());
-    EXPECT_TRUE(launch().has_changed);
-    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-1.jar"}));
+    EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "m konnte nicht aufgelöst werden: "));
+    EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
+}
+
+TEST_F(MovingPackTest, WhatStandsForAModOfThePlayersStaysHisInTheNewGame) {
+    for (const std::string version : {"x-1", "x-2"})
+        modrinth.add_version(
+            {.id = version, .project = "x", .filename = version + ".jar", .bytes = jar_of(version)});
+    put_file(dir / "mods/x-1.jar", jar_of("x-1"));
+    for_profile("get_installed_mods");
+    publish(2, "1.21.1", {platform_mod("modrinth", "x-2")});
+    launch();
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "x-2.jar"}));
+    publish(3, "1.21.1");
+    launch();
+    EXPECT_EQ(mods(), (Names{"c-3.jar", "l-3.jar", "m-3.jar", "x-2.jar"}));
 }
 
 } // namespace

@@ -156,7 +156,12 @@ std::vector<ModrinthMod> Modrinth::query_modrinth_search(const Search& search, s
     const auto request = [&] { return http::Request{.url = api_ + "/search" + query_part(query)}; };
 
     std::optional<http::Response> sifted;
-    pass_over_errors([&] { sifted = send(request(), stop, admission); });
+    try {
+        sifted = send(request(), stop, admission);
+    } catch (const http::TimedOut&) {
+        throw; // it would be as silent once more
+    } catch (const Error&) {
+    }
     if (sifted && sifted->ok()) return PlatformAccess::decode<ModrinthSearchResponse>(*sifted).hits;
     sifted.reset();
 

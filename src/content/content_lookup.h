@@ -55,6 +55,9 @@ public:
     std::map<ProjectKey, std::string> titles_of(const std::set<ProjectKey>& projects,
                                                 std::stop_token stop) const;
 
+    /// For other questions to "modrinth" and "curseforge" whose answer only helps.
+    ShortPatience& short_patience() const { return short_patience_; }
+
 private:
     struct Candidate;
     using Candidates = std::vector<Candidate*>;

@@ -5,6 +5,7 @@
 #include "content/modrinth_records.h"
 #include "content/torvane_records.h"
 #include "core/files/folders.h"
+#include "core/http/address.h"
 #include "core/text/text.h"
 #include "ownership/game_files.h"
 
@@ -42,6 +43,9 @@ namespace {
 
 using ownership::Fate;
 using Kind = ownership::Bringer::Kind;
+
+/// Wide enough that a silent service costs its time limit once.
+constexpr std::size_t questions_at_once = 32;
 
 /// By the file's name.
 using Owners = std::map<std::string, std::string>;
@@ -178,9 +182,7 @@ MandatoryList MandatoryMods::fetch_list(const GameFilter& game, std::stop_token 
     if (!answer) return {game, {}, false};
     const std::vector<MandatoryModEntry>& entries = *answer;
     MandatoryList list{game, std::vector<MandatoryMod>(entries.size())};
-    // Wide enough that a silent Modrinth costs its time limit once.
-    constexpr std::size_t lookups_at_once = 32;
-    run_parallel(entries.size(), lookups_at_once, stop, [&](std::size_t i, std::stop_token inner) {
+    run_parallel(entries.size(), questions_at_once, stop, [&](std::size_t i, std::stop_token inner) {
         const MandatoryModEntry& entry = entries[i];
         MandatoryMod& mod = list.mods[i];
         if (entry.modrinthProjectId) {
@@ -286,11 +288,17 @@ private:
             if (fates_[i] == Fate::comes && mods_[i].project) projects.insert(*mods_[i].project);
         }
         if (!projects.empty()) titles_ = room_.lookup_.titles_of(projects, stop_);
+        // All before the first download, which may leave a slow line no room for them.
+        std::vector<char> answers(mods_.size());
+        run_parallel(mods_.size(), questions_at_once, stop_, [&](std::size_t i, std::stop_token inner) {
+            if (fates_[i] == Fate::comes)
+                pass_over_errors([&] { answers[i] = host_answers(mods_[i].url, inner); });
+        });
         const FolderInMaking fetched(work_.game_dir / ".torvane");
         std::mutex placing;
         run_parallel(mods_.size(), room_.access_.write_concurrency_limit(16), stop_,
                      [&](std::size_t i, std::stop_token inner) {
-                         if (fates_[i] != Fate::comes) return;
+                         if (!answers[i]) return;
                          const MandatoryMod& mod = mods_[i];
                          const fs::path file = fetched.path() / mod.filename;
                          pass_over_errors([&] {
@@ -302,6 +310,20 @@ private:
                              fates_[i] = place(files, mod, file, digests);
                          });
                      });
+    }
+
+    /// Else a launch would wait for the three attempts of a download that hears nothing. Any other failure is
+    /// for these to get over.
+    bool host_answers(const std::string& url, std::stop_token stop) const {
+        return room_.patience_.ask(http::Address::parse(url).host, stop, [&](std::stop_token inner) {
+            try {
+                room_.access_.send({.method = "HEAD", .url = url, .time_limit = std::chrono::seconds(5)},
+                                   inner, http::Admission::awaited_unless_paused);
+            } catch (const http::TimedOut&) {
+                throw;
+            } catch (const Error&) {
+            }
+        });
     }
 
     /// Only the jar may tell that another stands for it.

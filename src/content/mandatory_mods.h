@@ -64,7 +64,7 @@ private:
     ContentLookup& lookup_;
     const Modrinth& modrinth_;
     const TorvaneCatalog& catalog_;
-    mutable ShortPatience patience_{base_.clock}; // with Modrinth, for which a launch would wait
+    mutable ShortPatience patience_{base_.clock}; // with Modrinth and the files' hosts: a launch would wait
     std::mutex mutex_;                            // guards under_way_; held for moments only
     std::map<GameFilter, Answer> under_way_;
 };

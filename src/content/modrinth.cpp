@@ -83,10 +83,7 @@ Modrinth Modrinth::patient() const {
 http::Response Modrinth::send(const http::Request& request, std::stop_token stop,
                               http::Admission admission) const {
     if (!patience_) return access_.send(request, std::move(stop), admission);
-    http::Request patient = request;
-    patient.time_limit = std::chrono::minutes(5); // a slow line takes long for hundreds of versions
-    patient.idle_limit = std::chrono::minutes(1);
-    return patience_->ask([&] { return access_.send(patient, stop, awaited_unless_paused); }, stop);
+    return patience_->ask([&] { return access_.send(request, stop, awaited_unless_paused); }, stop);
 }
 
 ModrinthModDetail Modrinth::fetch_modrinth_project(const std::string& project_id, std::stop_token stop,
@@ -159,7 +156,12 @@ std::vector<ModrinthMod> Modrinth::query_modrinth_search(const Search& search, s
     const auto request = [&] { return http::Request{.url = api_ + "/search" + query_part(query)}; };
 
     std::optional<http::Response> sifted;
-    pass_over_errors([&] { sifted = send(request(), stop, admission); });
+    try {
+        sifted = send(request(), stop, admission);
+    } catch (const http::TimedOut&) {
+        throw; // it would be as silent once more
+    } catch (const Error&) {
+    }
     if (sifted && sifted->ok()) return PlatformAccess::decode<ModrinthSearchResponse>(*sifted).hits;
     sifted.reset();
 

@@ -113,7 +113,7 @@ Share complete_upload(const ShareOperation& operation, const ShareClient& client
     operation.emit_share_progress("Veröffentlichen", draft.archiveSizeBytes, draft.archiveSizeBytes);
     const json::Value body = json::Object{{"archiveSha256", draft.archiveSha256}};
     http::Request request = http::Request::json("POST", upload + "/complete", body);
-    request.time_limit = time_to_complete;
+    request.time_limit = request.idle_limit = time_to_complete;
     try {
         return client.ask<Share>(std::move(request), operation.quitting());
     } catch (const std::runtime_error& error) { // being stopped too: the user should know

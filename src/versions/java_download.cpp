@@ -67,6 +67,9 @@ constexpr std::chrono::seconds longest_silence(5);
 AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_token stop,
                                bool another_would_do) {
     const std::string java = std::to_string(major);
+    const auto gives_up_after = [&](const Error& error) { // a silent service would be silent once more
+        return another_would_do || dynamic_cast<const http::TimedOut*>(&error);
+    };
     std::string failure;
     for (const std::string image : {"jre", "jdk"}) {
         http::Request request;
@@ -83,7 +86,7 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
                                                                  : http::Admission::awaited);
         } catch (const Error& error) {
             failure = manifest + "angefragt werden: " + error.what();
-            if (another_would_do) break;
+            if (gives_up_after(error)) break;
             continue;
         }
         if (response->status() >= 400) {
@@ -96,7 +99,7 @@ AdoptiumPackage choose_package(http::Web& web, std::uint32_t major, std::stop_to
             failure = "Keine " + image + "-Assets für Java " + java + " verfügbar";
         } catch (const Error& error) {
             failure = manifest + "gelesen werden: " + error.what();
-            if (another_would_do) break;
+            if (gives_up_after(error)) break;
         }
     }
     throw Error(failure);

@@ -88,6 +88,29 @@ TEST_F(MandatoryModsTest, ASilentModrinthIsWaitedForOnlyBriefly) {
     EXPECT_EQ(mods(), (Names{"a-1.jar", "core.jar"}));
 }
 
+TEST_F(MandatoryModsTest, ASilentHostIsAskedBrieflyBeforeAnythingIsFetchedAndThenLeftAlone) {
+    ASSERT_EQ(sync({file("core.jar", {{"name", "Core"}})}), "1");
+    internet.answer("silent.example.net", "*", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const Array list{
+        file("core-2.jar", {{"name", "Core"}, {"downloadUrl", "https://silent.example.net/core-2.jar"}}),
+        file("more.jar")};
+    {
+        const std::jthread time([&] {
+            EXPECT_TRUE(eventually([&] { return !internet.requests("silent.example.net").empty(); }));
+            clock().advance(std::chrono::seconds(15));
+        });
+        EXPECT_EQ(sync(list), "1");
+    }
+    EXPECT_EQ(sync(list), "0");
+    EXPECT_EQ(mods(), (Names{"core.jar", "more.jar"}));
+    EXPECT_EQ(internet.requests("silent.example.net").size(), 1u);
+
+    internet.answer("silent.example.net", "*", PretendedAnswer{.body = jar_of("core-2.jar")});
+    clock().advance(std::chrono::minutes(5));
+    EXPECT_EQ(sync(list), "1");
+    EXPECT_EQ(mods(), (Names{"core-2.jar", "more.jar"}));
+}
+
 TEST_F(MandatoryModsTest, AFileOfTheUsersThatAppearsWhileItsNamesakeDoesNotComeStaysHis) {
     ASSERT_EQ(sync({file("core.jar")}), "1");
     const Array list{file("lost.jar")};
@@ -255,7 +278,8 @@ TEST_F(MandatoryModsTest, OneThatOnlyItsJarTellsToBeThereIsFetchedOnce) {
     const Array list{catalog.mandatory_file("a-2.jar", jar("2"))};
     for (int i = 0; i < 2; ++i) EXPECT_EQ(sync(list), "0");
     EXPECT_EQ(mods(), Names{"a-1.jar"});
-    EXPECT_EQ(internet.requests(PretendedCatalog::content, "/files/a-2.jar").size(), 1u);
+    const auto asked = internet.requests(PretendedCatalog::content, "/files/a-2.jar");
+    EXPECT_EQ(std::ranges::count(asked, "GET", &PretendedRequest::method), 1);
 }
 
 TEST_F(MandatoryModsTest, AnOfferedModIsNoBuildOfThePlayers) {

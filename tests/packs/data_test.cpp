@@ -69,6 +69,14 @@ TEST_F(PackDataTest, AnEditedResourcePackEntersAsAFile) {
     for (const char* name : {"look.zip", "seven.zip"})
         put_file(anna_dir / "resourcepacks" / name, jar_of("edited"));
     EXPECT_EQ(add(), (Names{"resourcepacks/look.zip", "resourcepacks/seven.zip"}));
+
+    internet.forget_requests();
+    internet.answer(PretendedModrinth::api, "*", PretendedAnswer{.delay_milliseconds = 1'000'000});
+    const std::jthread time([&] {
+        EXPECT_TRUE(eventually([&] { return !internet.requests(PretendedModrinth::api).empty(); }));
+        clock().advance(std::chrono::seconds(15));
+    });
+    EXPECT_EQ(add(), Names{"resourcepacks/seven.zip"}) << "it isn't waited for any longer";
 }
 
 TEST_F(PackDataTest, WhatIsTakenAgainStandsOnceAndLast) {

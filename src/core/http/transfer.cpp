@@ -148,8 +148,10 @@ void Transfer::wait_for_news() {
     const bool reads_body = status_ != 0;
     const steady_clock::time_point start = steady_clock::now();
     if (!hears_news_within(idle_limit_)) {
-        close_connection();
-        throw TimedOut("no data for " + std::to_string(idle_limit_ / std::chrono::seconds(1)) + " seconds");
+        end(CURLE_OPERATION_TIMEDOUT);
+        std::snprintf(reason_, sizeof reason_, "no data for %ld seconds",
+                      static_cast<long>(idle_limit_ / std::chrono::seconds(1)));
+        fail();
     }
     if (!reads_body || !connection_) return;
     counted_ += received_.size();

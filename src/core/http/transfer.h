@@ -17,7 +17,7 @@ struct Message {
     /// From the start to the end of the answer's body.
     std::optional<std::chrono::milliseconds> time_limit = {};
     /// It gives up when nothing has come or gone for so long.
-    std::chrono::milliseconds idle_limit = std::chrono::hours(1);
+    std::chrono::milliseconds idle_limit = std::chrono::minutes(1);
     /// The same when the answer's body has brought less than 4 KB in so long.
     std::chrono::milliseconds slow_limit = std::chrono::minutes(1);
     /// The answer's body may be compressed for the way.

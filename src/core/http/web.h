@@ -67,8 +67,8 @@ struct Request {
     Headers headers = {};
     std::optional<std::string> body = {};
     std::optional<std::chrono::milliseconds> time_limit = {}; // holds over the client's
-    /// For what may take long: it gives up when nothing has moved in either direction for this time. Without
-    /// a time limit beside it, the request or the answer carries a file.
+    /// It gives up when nothing has moved in either direction for this time; a minute when there is none.
+    /// Without a time limit beside it, the request or the answer carries a file.
     std::optional<std::chrono::milliseconds> idle_limit = {};
     /// For who can mend the request and send it again: an answer of 403 pauses nobody.
     bool may_be_forbidden = false;

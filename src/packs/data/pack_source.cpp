@@ -61,25 +61,25 @@ void leave_out_edited(const Context& context, const fs::path& game_dir, const st
                 on_curseforge[path] = fingerprints.curseforge_fingerprint(game_dir / path, stop);
         });
     }
-    const auto ask = [&](const auto& digests, const auto& find_known) {
+    const auto ask = [&](const char* platform, const auto& digests, const auto& find_known) {
         if (digests.empty()) return;
-        pass_over_errors([&] {
-            const auto known = find_known();
+        context.content.lookup.short_patience().ask(platform, stop, [&](std::stop_token inner) {
+            const auto known = find_known(inner);
             for (const auto& [path, digest] : digests) {
                 if (!known.contains(digest)) projects.erase(path);
             }
         });
     };
-    ask(on_modrinth, [&] {
+    ask("modrinth", on_modrinth, [&](std::stop_token inner) {
         std::vector<std::string> sha512s;
         for (const auto& [path, sha512] : on_modrinth) sha512s.push_back(sha512);
-        return context.content.modrinth.find_versions_of_files(sha512s, stop);
+        return context.content.modrinth.find_versions_of_files(sha512s, inner);
     });
-    ask(on_curseforge, [&] {
+    ask("curseforge", on_curseforge, [&](std::stop_token inner) {
         std::vector<std::uint32_t> numbers;
         for (const auto& [path, number] : on_curseforge) numbers.push_back(number);
         std::set<std::uint64_t> known;
-        for (const auto& file : context.content.curseforge.find_files_by_fingerprint(numbers, stop))
+        for (const auto& file : context.content.curseforge.find_files_by_fingerprint(numbers, inner))
             known.insert(file.fileFingerprint);
         return known;
     });

@@ -326,7 +326,8 @@ TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
     internet.answer("a.example.net", "/", PretendedAnswer{.body = "done", .cut_off_after = 1});
     const auto is_open = [&](const std::string& method) {
         try {
-            send({.method = method, .url = "https://a.example.net/"}).text();
+            send({.method = method, .url = "https://a.example.net/", .time_limit = 1min, .idle_limit = 1s})
+                .text();
         } catch (const http::Unanswered&) {
             return true;
         } catch (const http::Failure&) {
@@ -335,6 +336,8 @@ TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
     };
     EXPECT_TRUE(is_open("POST"));
     EXPECT_FALSE(is_open("GET"));
+    internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
+    EXPECT_TRUE(is_open("POST")) << "silence is no answer either";
     internet.unplug();
     EXPECT_FALSE(is_open("POST"));
 }
@@ -342,7 +345,9 @@ TEST_F(WebTest, TellsWhetherAChangeMayHaveBeenMade) {
 TEST_F(WebTest, GivesUpWhenNothingComesAnyMore) {
     internet.answer("a.example.net", "/", PretendedAnswer{.delay_milliseconds = 20000});
     http::Connections connections(internet.environment());
-    http::Message message{.address = http::Address::parse("https://a.example.net/"), .idle_limit = 100ms};
+    http::Message message{.address = http::Address::parse("https://a.example.net/")};
+    EXPECT_LE(message.idle_limit, 1min) << "for which the player waits, whatever he does";
+    message.idle_limit = 100ms;
     EXPECT_THROW(http::Transfer(connections, message, {}), http::TimedOut);
 }
 

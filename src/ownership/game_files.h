@@ -145,8 +145,6 @@ public:
     /// The player's, and those that a record still names, whose place this file has taken. When a server no
     /// longer wants it, they come back, or it stays.
     std::vector<Replacement> owed_for(const std::string& path) const;
-    /// Whether this very file has made way for another, and is to come back when that goes.
-    bool is_owed(const Wanted& file) const;
     /// Whether this file was replaced by another, which is still there.
     bool was_replaced(const std::string& path, const Digests& digests) const;
     /// Those in the three folders that the index doesn't know: a platform may tell their projects.
@@ -175,6 +173,7 @@ private:
     bool comes_first(const std::string& name, const std::string& other) const;
 
     const Replacements& replacements() const;
+    std::vector<Replacement> owed_by(const std::string& path) const; // see owed_for
     void note_changes(const Change& change);
 
     Foundation& base_;
@@ -182,6 +181,7 @@ private:
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
     mutable std::optional<Replacements> replacements_;
+    mutable bool has_old_notes_ = false; // on the disk, whose successors have gone
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
     struct Place {

@@ -31,6 +31,11 @@ std::string text_of(const json::Value& value) {
     return text != nullptr ? *text : "";
 }
 
+std::string target_in_servers_pack(const json::Value& file) {
+    const std::string path = file.text_at("path");
+    return path.empty() ? "mods/" + file.text_at("filename") : path;
+}
+
 } // namespace
 
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
@@ -66,11 +71,8 @@ void Records::read_modpacks(const fs::path& game_dir) {
         add(safe_relative_path(trim(path).empty() ? file.text_at("fileName") : path).value_or(""),
             {Owner::Kind::modpack}, file.text_at("fileHash"));
     }
-    const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
-    for (const json::Value& file : list_at(visited, "files")) {
-        const std::string path = file.text_at("path");
-        visited_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
-    }
+    const json::Value visited = read_value(game_dir / servers_pack_file);
+    for (const json::Value& file : list_at(visited, "files")) visited_.insert(target_in_servers_pack(file));
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
         add(safe_relative_path(text_of(path)).value_or(""), {Owner::Kind::modpack});
@@ -148,6 +150,17 @@ std::optional<bool> Records::is_off_in_modpack(const std::string& path) const {
 
 bool Records::comes_before(const std::string& pack_id, const std::string& other_id) const {
     return std::ranges::find(pack_ids_, pack_id) < std::ranges::find(pack_ids_, other_id);
+}
+
+std::optional<std::string> servers_pack_without(const fs::path& game_dir,
+                                                const std::set<std::string>& names) {
+    json::Value pack = read_value(game_dir / servers_pack_file);
+    json::Array left = list_at(pack, "files");
+    if (std::erase_if(
+            left, [&](const json::Value& file) { return names.contains(target_in_servers_pack(file)); }) == 0)
+        return std::nullopt;
+    pack["files"] = std::move(left);
+    return json::write_compact_json(pack);
 }
 
 } // namespace ownership

@@ -7,7 +7,8 @@
 //     torvane_required.json        the mandatory mods, in the own folder of each profile that plays here
 //
 // The content index, a server's pack (.torvane/server-pack.json) and the mods that the maker only offers
-// (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's.
+// (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's. A
+// server's pack names only what nobody else has brought since, so that the next server takes all of it away.
 #pragma once
 
 #include "core/crypto/running_digests.h"
@@ -21,6 +22,8 @@
 #include <vector>
 
 namespace ownership {
+
+inline constexpr const char* servers_pack_file = ".torvane/server-pack.json"; // in a game directory
 
 struct Owner {
     enum class Kind { modpack, pack, mandatory };
@@ -74,5 +77,9 @@ private:
     std::set<std::string> visited_, offered_, laid_there_;
     std::vector<std::string> pack_ids_; // in the order of the player's list
 };
+
+/// The record of the server's pack without these files; nothing when it names none of them.
+std::optional<std::string> servers_pack_without(const std::filesystem::path& game_dir,
+                                                const std::set<std::string>& names);
 
 } // namespace ownership

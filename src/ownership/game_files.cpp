@@ -55,6 +55,11 @@ void GameFiles::belong_together(const std::vector<std::string>& paths, Listed ho
     for (const std::string& path : paths) together_.emplace(name_of(path), Place{together_.size(), how});
 }
 
+void GameFiles::expect_game(const std::string& profile_id, const std::string& version,
+                            std::string_view loader) {
+    records_.expect_game(profile_id, version, loader);
+}
+
 Fate GameFiles::bring(const Bringer& bringer, Arrival arrival, std::stop_token stop) {
     const std::lock_guard lock(bringing_);
     std::vector<Arrival> arrivals;

@@ -115,6 +115,9 @@ public:
     /// later.
     void belong_together(const std::vector<std::string>& paths, Listed how);
 
+    /// The profile gets another game once its mods have come, which are for that one.
+    void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
+
     /// Whether a file has to be fetched. Reads no other jar. Throws when the player may not replace what is
     /// there. A mod tells its ids only when it has come, so its place may still turn out to be taken.
     Fate fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_token stop) const;
@@ -177,7 +180,7 @@ private:
     void note_changes(const Change& change);
 
     Foundation& base_;
-    const Records records_;
+    Records records_;
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
     mutable std::optional<Replacements> replacements_;

@@ -36,6 +36,10 @@ std::string target_in_servers_pack(const json::Value& file) {
     return path.empty() ? "mods/" + file.text_at("filename") : path;
 }
 
+std::string game_text(const std::string& version, std::string_view loader) {
+    return version + " " + std::string(loader);
+}
+
 } // namespace
 
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
@@ -100,10 +104,19 @@ std::string Records::game() const {
     std::set<std::string> games;
     const json::Value profiles = read_value(data_dir_ / "profiles.json");
     for (const json::Value& profile : list_at(profiles, "profiles")) {
-        if (std::ranges::count(profile_ids_, profile.text_at("id")) > 0)
-            games.insert(profile.text_at("version") + " " + profile.text_at("loader"));
+        const std::string id = profile.text_at("id");
+        if (std::ranges::count(profile_ids_, id) == 0) continue;
+        const auto expected = expected_games_.find(id);
+        games.insert(expected != expected_games_.end()
+                         ? expected->second
+                         : game_text(profile.text_at("version"), profile.text_at("loader")));
     }
     return join({games.begin(), games.end()}, ", ");
+}
+
+void Records::expect_game(const std::string& profile_id, const std::string& version,
+                          std::string_view loader) {
+    expected_games_[profile_id] = game_text(version, loader);
 }
 
 bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }

@@ -57,6 +57,8 @@ public:
     bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
     std::string game() const;
+    /// From now on game() tells that this profile plays another one already.
+    void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -75,7 +77,8 @@ private:
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
     std::set<std::string> visited_, offered_, laid_there_;
-    std::vector<std::string> pack_ids_; // in the order of the player's list
+    std::vector<std::string> pack_ids_;                 // in the order of the player's list
+    std::map<std::string, std::string> expected_games_; // by profile
 };
 
 /// The record of the server's pack without these files; nothing when it names none of them.

@@ -18,7 +18,7 @@ MakerMods::MakerMods(const Context& context, ownership::GameFiles& game,
                      std::vector<TorvaneModpackMod> recorded, ModPlan plan, std::stop_token stop)
     : context_(context), game_(game), folder_(game.game_dir / "mods"), fetched_(staging_dir(game.game_dir)),
       recorded_(std::move(recorded)), plan_(std::move(plan)), origins_(plan_.mods.size()),
-      fates_(plan_.mods.size(), Fate::failed), may_pass_(plan_.mods.size()), waiting_(plan_.mods.size()) {
+      fates_(plan_.mods.size(), Fate::failed), may_pass_(plan_.mods.size()) {
     for (const TorvaneModpackMod& mod : recorded_) recorded_names_.emplace(trim(mod.fileName));
     find_origins(std::move(stop));
 }
@@ -107,15 +107,8 @@ MakerMods::Fate MakerMods::place_mod(std::size_t place, std::stop_token stop) {
     if (fate != ownership::Fate::comes) return told(fate);
     ownership::Arrival arrival = fetch(place, stop);
     may_pass_[place] = true;
-    return with_prefix(mod.fileName + not_stored, [&] {
-        const std::lock_guard lock(bringing_);
-        if (plan_.changes_game &&
-            !game_.plan(the_modpack, {arrival}, {}, stop).replacements.players_game_of(file.path).empty()) {
-            waiting_[place] = std::move(arrival);
-            return Fate::downloaded;
-        }
-        return told(game_.bring(the_modpack, std::move(arrival), stop));
-    });
+    return with_prefix(mod.fileName + not_stored,
+                       [&] { return told(game_.bring(the_modpack, std::move(arrival), stop)); });
 }
 
 ownership::Arrival MakerMods::fetch(std::size_t place, std::stop_token stop) {
@@ -185,10 +178,7 @@ Settled MakerMods::settle(const std::set<std::string>& spared) const {
         const std::string name(trim(mod.fileName));
         names.insert(name);
         // One whose place another version has taken stays recorded, and comes again when that goes.
-        if (waiting_[place])
-            settled.in_place.push_back(*waiting_[place]);
-        else if (is_there(name))
-            settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
+        if (is_there(name)) settled.in_place.push_back({{"mods/" + name, {}, origins_[place]}, {}});
         if (fates_[place] != Fate::own || !is_there(name) || recorded_names_.contains(name))
             settled.mods.push_back(mod);
     }

@@ -16,7 +16,7 @@ struct Placed {
 /// What a game directory holds of the pack from now on.
 struct Settled {
     std::vector<content::TorvaneModpackMod> mods = {};
-    std::vector<ownership::Arrival> in_place = {}; // without content, unless it comes only now
+    std::vector<ownership::Arrival> in_place = {}; // without content
     std::vector<ownership::Departure> dropped = {};
 };
 
@@ -58,10 +58,6 @@ private:
     std::vector<std::optional<ownership::ContentIndexEntry>> origins_; // by the places of the plan's mods
     std::vector<Fate> fates_;                                          // likewise
     std::vector<char> may_pass_; // likewise: whether a failure is the host's or the disk's
-    /// Likewise: what takes the place of a mod of the player's while the game changes. It stands for his in
-    /// the game that the profile has when it comes, so it waits for the new one.
-    std::vector<std::optional<ownership::Arrival>> waiting_;
-    std::mutex bringing_; // held while a mod gets its place
     SilentServices silent_;
 };
 

@@ -104,6 +104,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     // What the index doesn't know may be of the same project as what comes.
     if (may_lack_content(before, plan, detail)) context.content.lookup.identify_files(work.game_dir, stop);
     ownership::GameFiles game = game_files_of(context, work);
+    if (changes) game.expect_game(following.id, following.version, loader_name(following.loader));
     list_together(game, plan.mods, detail.files);
     MakerMods mods(context, game, state.mods, std::move(plan), stop);
     // Should this run be broken off, the next one must not take them for the user's.

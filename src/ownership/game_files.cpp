@@ -33,10 +33,11 @@ GameFiles::GameFiles(Foundation& base, fs::path its_game_dir, const std::vector<
 /// Read when it is first needed, since most questions do without. Hold the mutex.
 const Replacements& GameFiles::replacements() const {
     if (!replacements_) {
-        replacements_.emplace(
-            read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
-                .value_or(std::vector<Replacement>()),
-            [&](const std::string& name) { return is_present(name); });
+        auto stored = read_json_if_whole<std::vector<Replacement>>(game_dir / replacements_file, in_game_dir)
+                          .value_or(std::vector<Replacement>());
+        const std::size_t count = stored.size();
+        replacements_.emplace(std::move(stored), [&](const std::string& name) { return is_present(name); });
+        has_old_notes_ = replacements_->all().size() < count;
     }
     return *replacements_;
 }
@@ -54,6 +55,11 @@ void GameFiles::belong_together(const std::vector<std::string>& paths, Listed ho
     for (const std::string& path : paths) together_.emplace(name_of(path), Place{together_.size(), how});
 }
 
+void GameFiles::expect_game(const std::string& profile_id, const std::string& version,
+                            std::string_view loader) {
+    records_.expect_game(profile_id, version, loader);
+}
+
 Fate GameFiles::bring(const Bringer& bringer, Arrival arrival, std::stop_token stop) {
     const std::lock_guard lock(bringing_);
     std::vector<Arrival> arrivals;
@@ -66,6 +72,7 @@ Fate GameFiles::bring(const Bringer& bringer, Arrival arrival, std::stop_token s
 void GameFiles::note_changes(const Change& change) {
     const std::lock_guard lock(mutex_);
     replacements_ = change.replacements;
+    has_old_notes_ = false;
     for (const FileChange& file : change.files) {
         const std::string path = file.target.lexically_relative(game_dir).native();
         const auto names = names_.find(project_folder(path));

@@ -115,6 +115,9 @@ public:
     /// later.
     void belong_together(const std::vector<std::string>& paths, Listed how);
 
+    /// The profile gets another game once its mods have come, which are for that one.
+    void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
+
     /// Whether a file has to be fetched. Reads no other jar. Throws when the player may not replace what is
     /// there. A mod tells its ids only when it has come, so its place may still turn out to be taken.
     Fate fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_token stop) const;
@@ -145,8 +148,6 @@ public:
     /// The player's, and those that a record still names, whose place this file has taken. When a server no
     /// longer wants it, they come back, or it stays.
     std::vector<Replacement> owed_for(const std::string& path) const;
-    /// Whether this very file has made way for another, and is to come back when that goes.
-    bool is_owed(const Wanted& file) const;
     /// Whether this file was replaced by another, which is still there.
     bool was_replaced(const std::string& path, const Digests& digests) const;
     /// Those in the three folders that the index doesn't know: a platform may tell their projects.
@@ -175,13 +176,15 @@ private:
     bool comes_first(const std::string& name, const std::string& other) const;
 
     const Replacements& replacements() const;
+    std::vector<Replacement> owed_by(const std::string& path) const; // see owed_for
     void note_changes(const Change& change);
 
     Foundation& base_;
-    const Records records_;
+    Records records_;
     std::mutex bringing_;      // held by bring(), before the next
     mutable std::mutex mutex_; // guards what follows; held for moments, and while jars tell their ids
     mutable std::optional<Replacements> replacements_;
+    mutable bool has_old_notes_ = false; // on the disk, whose successors have gone
     IndexEntries index_;
     std::vector<ContentIndexEntry> not_indexed_;
     struct Place {

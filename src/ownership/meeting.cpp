@@ -69,6 +69,10 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests).value_or(!kinds.any()))
             continue;
         if (lie_side_by_side(replaced.by, name)) continue;
+        // A server's goes with the next one, and then nothing would be there.
+        if (replaced.onlyFor == for_everybody && records_.is_a_servers(replaced.by) &&
+            std::ranges::count(owed_by(replaced.by), replaced) == 0)
+            continue;
         const bool is_second = comes_first(replaced.by, name);
         // Else the maker and a pack, who have two files of one name, would replace each other's at each
         // launch.
@@ -101,6 +105,10 @@ bool GameFiles::was_replaced(const std::string& path, const Digests& digests) co
 
 std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
     const std::lock_guard lock(mutex_);
+    return owed_by(path);
+}
+
+std::vector<Replacement> GameFiles::owed_by(const std::string& path) const {
     std::vector<Replacement> owed = replacements().replaced_by(name_of(path));
     // And what has stood for that since.
     const auto first = std::ranges::find_if(owed, [&](const Replacement& replaced) {
@@ -109,24 +117,6 @@ std::vector<Replacement> GameFiles::owed_for(const std::string& path) const {
     });
     owed.erase(owed.begin(), first);
     return owed;
-}
-
-bool GameFiles::is_owed(const Wanted& file) const {
-    const std::string name = name_of(file.path);
-    const auto is_it = [&](const Replacement& replaced) {
-        return replaced.path == name && are_equal(replaced.digests(), file.digests) == true;
-    };
-    std::set<std::string> successors;
-    {
-        const std::lock_guard lock(mutex_);
-        for (const Replacement& replaced : replacements().all()) {
-            if (is_it(replaced) && records_.is_a_servers(replaced.by)) successors.insert(replaced.by);
-        }
-    }
-    return std::ranges::any_of(successors, [&](const std::string& successor) {
-        const std::vector<Replacement> owed = owed_for(successor);
-        return !owed.empty() && is_it(owed.back()) && !owed.back().wasOff;
-    });
 }
 
 // Other versions --------------------------------------------------------------------------------------------
@@ -163,9 +153,14 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                        (owner.kind == Owner::Kind::pack &&
                         records_.comes_before(owner.pack_id, bringer.pack_id));
             };
-            return other.is_own_build || std::ranges::any_of(other.owners, comes_first)
-                       ? Verdict::stands
-                       : Verdict::is_replaced;
+            // A server's goes, and then what it stands for is there again.
+            std::vector<Owner> owners = other.owners;
+            if (other.is_a_servers) {
+                for (const Replacement& replaced : owed_by(other.path))
+                    owners = records_.owners_of(replaced.path, replaced.digests());
+            }
+            return other.is_own_build || std::ranges::any_of(owners, comes_first) ? Verdict::stands
+                                                                                  : Verdict::is_replaced;
         }
         case Kind::mandatory:
             return other.is_on() && !is_the_makers(other) ? Verdict::stands : Verdict::is_replaced;
@@ -301,7 +296,7 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
 
 bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
     if (fate != Fate::is_there) return fate == Fate::comes;
-    if (bringer.kind == Kind::modpack && (updates_modpack(path) || records_.is_a_servers(path))) return true;
+    if (records_.is_a_servers(path) || (bringer.kind == Kind::modpack && updates_modpack(path))) return true;
     // A pack's data is applied anew, whoever had the same.
     const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
     return is_packs_data || !records_.owners_of(path).empty();

@@ -49,17 +49,14 @@ public:
         if (is_kept_out(bringer_, name)) return;
         if (bringer_.kind == Kind::modpack) take_updates_away(name, departure.digests);
         if (stays_the_players(name)) return;
-        // What the player has updated, and a server brought again beside his update, is no owner's.
-        const bool is_servers_copy =
-            bringer_.kind == Kind::server && files_.was_replaced(name, departure.digests);
+        const bool is_servers = bringer_.kind == Kind::server && files_.records_.is_a_servers(name);
         const bool is_named =
-            !gives_place_back(name) && !is_servers_copy && files_.belongs_to_another(bringer_, name);
+            !gives_place_back(name) && !is_servers && files_.belongs_to_another(bringer_, name);
         for (const std::string& path : std::set{name, switched_off(name)}) {
             std::error_code missing;
             if (!fs::is_regular_file(fs::symlink_status(files_.game_dir / path, missing))) continue;
             const WantedDigests kinds = departure.digests.kinds();
             const bool is_told = kinds.any();
-            if (!is_told && notes_.has_become_the_players(name)) continue;
             if (is_told && are_equal(digests_of(path, kinds), departure.digests) != true) continue;
             // The other one may mean another file, which doesn't lie here any more.
             if (is_named && (!is_told || files_.belongs_to_another(bringer_, path, digests_of(path))))
@@ -73,15 +70,15 @@ public:
         const Bringer by = comes_back(arrival) ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
         const std::string name = name_of(arrival.path);
         std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
-        // What comes back switched off does, though the same file lies there switched on, and leaves.
-        if (arrival.comes_back && arrival.path != name && leaving_.contains(name)) fate.reset();
+        const bool leaves = leaving_.contains(name) || leaving_.contains(switched_off(name));
+        // What comes back does, though the same file lies there and leaves.
+        if (fate == Fate::is_there && arrival.comes_back && leaves) fate.reset();
         if (fate == Fate::place_taken) {
             if (by.kind == Kind::modpack) switch_update_of(arrival);
             return tell(*fate, "");
         }
         if (arrival.comes_back && (targets_.contains(name) || is_replaced_again(arrival)))
             return tell(Fate::place_taken, "");
-        const bool was_here = arrival.comes_back || (by.kind == Kind::server && files_.is_owed(arrival));
         const std::lock_guard lock(files_.mutex_);
         if (files_.together_.contains(name) || arrival.comes_back) {
             for (const std::string& id : mod_ids) {
@@ -91,30 +88,32 @@ public:
             }
         }
         if (fate == Fate::is_there) {
-            const bool leaves = files_.together_.contains(name) &&
-                                (leaving_.contains(name) || leaving_.contains(switched_off(name)));
-            return leaves ? tell(Fate::place_taken, "") : keep(by, arrival, mod_ids);
+            return leaves && files_.together_.contains(name) ? tell(Fate::place_taken, "")
+                                                             : keep(by, arrival, mod_ids);
         }
-        if (!is_content(name)) return place(by, std::move(arrival), {}, false);
+        if (!is_content(name)) return place(by, std::move(arrival), {});
         // What comes back finds the place of what leaves free.
         std::set<std::string> copies;
-        if (was_here) copies = switched_off_copies_of(arrival);
+        if (arrival.comes_back) copies = switched_off_copies_of(arrival);
         const Meeting meeting = files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& path) {
             return (by.kind == Kind::undo && leaving_.contains(path)) || copies.contains(path);
         });
         if (meeting.fate == Fate::place_taken) return take_no_place(by, arrival, name_of(meeting.taken_by));
         leaving_.merge(copies);
         for (const std::string& id : mod_ids) by_mod_id_.emplace(id, name);
-        place(by, std::move(arrival), meeting.replaced, was_here);
+        place(by, std::move(arrival), meeting.replaced);
     }
 
     Change finish() {
         for (const std::string& path : leaving_) {
             if (!is_target(path)) change(path, FileChange::Removal{});
         }
-        if (notes_ != *files_.replacements_) {
-            const fs::path file = files_.game_dir / replacements_file;
-            change_.files.push_back({file, FileChange::Bytes{json::write_pretty_json(notes_.all())}});
+        // Old notes would count again when somebody brings their successor.
+        if (notes_ != *files_.replacements_ || files_.has_old_notes_)
+            change(replacements_file, FileChange::Bytes{json::write_pretty_json(notes_.all())});
+        if (!no_longer_servers_.empty()) {
+            if (const auto left = servers_pack_without(files_.game_dir, no_longer_servers_))
+                change(servers_pack_file, FileChange::Bytes{*left});
         }
         change_.replacements = std::move(notes_);
         return std::move(change_);
@@ -170,6 +169,10 @@ private:
             files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
                 .replaced;
         enter(arrival);
+        if (files_.records_.is_a_servers(name) && !yields_at_home(by, arrival)) take_over(by, name);
+        if (by.kind == Kind::player)
+            give_to_the_player(arrival, !others.empty() && files_.records_.is_nobodys(name) &&
+                                            files_.replacements_->replaced_by(name).empty());
         // What is switched off displaces nothing that runs.
         const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
         const std::string wanted = arrival.path == name ? name : switched_off(name);
@@ -215,34 +218,84 @@ private:
         // He may have updated it.
         for (const Replacement& replaced : notes_.replaced_by(names.front())) names.push_back(replaced.path);
         return std::ranges::any_of(names, [&](const std::string& name) {
-            return files_.records_.is_off_in_modpack(name) == path.ends_with(disabled_ending);
+            return files_.records_.is_off_in_modpack(name) == is_off_at_home(path);
         });
     }
 
-    void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others, bool was_here) {
-        const std::string name = name_of(arrival.path);
+    /// Whether the player has it switched off. A server's file counts as what it stands for, and not at all
+    /// when that is nothing.
+    std::optional<bool> is_off_at_home(const std::string& path) const {
+        const bool is_off = path.ends_with(disabled_ending);
+        if (!files_.records_.is_a_servers(path)) return is_off;
+        const std::vector<Replacement> replaced = files_.replacements_->replaced_by(name_of(path));
+        return replaced.empty() ? std::nullopt : std::optional(is_off || replaced.back().wasOff);
+    }
+
+    bool comes_switched_off(const Bringer& by, const Arrival& arrival, std::vector<Other> others) const {
+        std::erase_if(others, [&](const Other& other) { return !is_off_at_home(other.path); });
         const bool is_named_so =
             others.empty() || by.kind == Kind::undo ||
             (by.kind == Kind::modpack && std::ranges::all_of(others, [&](const Other& other) {
                  return is_as_the_modpack_had_it(other.path);
              }));
-        const bool is_off = is_named_so
-                                ? arrival.path != name
-                                : leaves_switched_off(by.kind) && std::ranges::none_of(others, &Other::is_on);
+        if (is_named_so) return arrival.path != name_of(arrival.path);
+        return leaves_switched_off(by.kind) &&
+               std::ranges::all_of(others, [&](const Other& other) { return *is_off_at_home(other.path); });
+    }
+
+    /// He has installed it. Where a record names it, or another version beside it, only a note keeps it his.
+    void give_to_the_player(const Arrival& arrival, bool needs_note) {
+        const std::string name = name_of(arrival.path);
+        const Digests& digests = arrival.digests;
+        const bool has_note =
+            notes_.successor_of(name, digests) == name && notes_.was_the_players(name, digests);
+        notes_.take_back(name, digests, true);
+        if (needs_note || has_note)
+            notes_.note(
+                {name, name, digests.sha1, digests.sha256, digests.sha512, for_everybody, true, game()});
+    }
+
+    /// To what comes back when the server has gone that has brought this very file.
+    bool yields_at_home(const Bringer& by, const Arrival& arrival) const {
+        const std::string name = name_of(arrival.path);
+        const std::vector<Replacement> owed = files_.owed_by(name);
+        if (owed.empty()) return false;
+        if (by.kind == Kind::pack_at_launch) return true;
+        // The player has updated it, and no later version of the modpack's.
+        return by.kind == Kind::modpack && !notes_.successor_of(name, arrival.digests).empty() &&
+               !files_.is_named_by(Owner::Kind::modpack, owed.back().path);
+    }
+
+    /// What somebody else brings, too, is no longer the server's, and stays when the next one doesn't want
+    /// it.
+    void take_over(const Bringer& by, const std::string& name) {
+        if (by.kind != Kind::server && by.kind != Kind::undo && files_.records_.is_a_servers(name))
+            no_longer_servers_.insert(name);
+    }
+
+    void place(const Bringer& by, Arrival arrival, std::vector<Other> others) {
+        const std::string name = name_of(arrival.path);
+        const bool is_off = comes_switched_off(by, arrival, others);
         const std::string target = is_off ? switched_off(name) : name;
         tell(Fate::comes, target);
         add_target(target);
+        take_over(by, name);
         if (is_content(name)) {
             rely_on(name);
             rely_on(switched_off(name));
             const std::string successor = notes_.successor_of(name, arrival.digests);
-            // What he had updated is there again, but not by him: his update is to come back.
-            const bool stays_noted = !was_here && (by.kind == Kind::server || by.kind == Kind::pack);
-            if (!stays_noted) notes_.take_back(name, arrival.digests, by.kind == Kind::player);
+            // What he had updated is there again, but not by him: his update is to come back. And what he had
+            // himself stays his when that one drops it.
+            const bool stays_noted = by.kind == Kind::server || by.kind == Kind::pack ||
+                                     (by.kind != Kind::undo && by.kind != Kind::player &&
+                                      notes_.was_the_players(name, arrival.digests));
+            if (!stays_noted) notes_.take_back(name, arrival.digests, false);
             if (by.kind == Kind::undo && !successor.empty()) give_back(name, successor);
-            if (by.kind == Kind::server && was_here) pass_on(successor, name, true);
         }
         for (const Other& other : others) replace(by, other, name);
+        // A pack that has no place for it any more may still name it.
+        if (by.kind == Kind::player)
+            give_to_the_player(arrival, others.empty() && files_.is_named_by(Owner::Kind::pack, name));
         enter(arrival);
         change_.placed.emplace_back(files_.game_dir / target, arrival.digests);
         change(target, std::move(arrival.content));
@@ -252,11 +305,12 @@ private:
         if (!replaced_.insert(other.path).second) return; // by another that comes beside this one
         rely_on(other.path);
         const std::string name = name_of(other.path);
-        // A server's guest loads nothing that is switched off, and nobody would bring it back afterwards.
-        const bool is_only_off = by.kind == Kind::server && other.is_nobodys && !other.is_on();
-        if (other.is_own_build || is_only_off) {
-            // One that is switched off already stays, unless it has the new file's name.
-            if (!other.is_on() && name != successor) return;
+        // One of the player's that is switched off already stays, unless it has the new file's name. A
+        // server's guest loads nothing that is.
+        const bool is_servers = by.kind == Kind::server;
+        if (!other.is_on() && name != successor && (other.is_own_build || (is_servers && other.is_nobodys)))
+            return;
+        if (other.is_own_build) {
             const std::string off = free_name_for(name, successor);
             change(off, FileChange::CopyOf{files_.game_dir / other.path});
         }
@@ -264,32 +318,27 @@ private:
         // As it was before this change, which may bring back what `other` had replaced.
         const Replacements& before = *files_.replacements_;
         const std::vector<Replacement> had = before.replaced_by(name);
-        // Else it only updates somebody else's mod. After a server he gets that back too.
-        const bool is_his = other.is_on() && (other.is_nobodys || other.was_laid_there) &&
-                            (had.empty() || by.kind == Kind::server);
-        // He had this very version, and somebody has listed another beside it.
-        const bool had_successor = is_players && files_.is_present(successor) &&
-                                   files_.records_.is_nobodys(successor) &&
-                                   before.replaced_by(successor).empty();
-        const std::string players_game =
-            is_his || had_successor || !before.players_game_of(name).empty() ? game() : "";
-        pass_on(name, successor, is_players);
-        // A record without digests may mean the one of this name that was replaced.
-        const bool is_servers_alone =
-            by.kind == Kind::server && other.is_a_servers &&
-            (other.owners.empty() || std::ranges::count(had, name, &Replacement::path) > 0);
-        if (!is_next_version(by, other) && !is_servers_alone) {
+        // Else it only updates the modpack's.
+        const bool is_his = (other.is_on() || is_servers) && (other.is_nobodys || other.was_laid_there) &&
+                            std::ranges::none_of(had, [&](const Replacement& replaced) {
+                                return files_.is_named_by(Owner::Kind::modpack, replaced.path);
+                            });
+        const std::string players_game = is_his || !before.players_game_of(name).empty() ? game() : "";
+        // He has switched off what a server had brought, and so what it stands for.
+        pass_on(name, successor, is_players, other.is_a_servers && !other.is_on());
+        if (!is_next_version(by, other) && !other.is_a_servers) {
             const Digests digests = digests_of(other.path);
-            if (before.successor_of(name, digests) != name)
+            // A build of his that was only switched off has been noted already.
+            if (other.is_on() || before.successor_of(name, digests).empty())
                 notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
-                             is_players, players_game, by.kind == Kind::server && !other.is_on()});
+                             is_players, players_game, is_servers && !other.is_on()});
         }
         leaving_.insert(other.path);
     }
 
-    void pass_on(const std::string& from, const std::string& to, bool is_players) {
+    void pass_on(const std::string& from, const std::string& to, bool is_players, bool is_off = false) {
         const bool was_the_players = !notes_.players_game_of(from).empty();
-        notes_.pass_on(from, to, is_players, was_the_players ? game() : "");
+        notes_.pass_on(from, to, is_players, was_the_players ? game() : "", is_off);
     }
 
     /// Of a modpack's own file. Nobody else would bring the old one again.
@@ -359,7 +408,10 @@ private:
     }
 
     void give_back(const std::string& name, const std::string& successor) {
-        pass_on(successor, name, files_.records_.is_nobodys(name));
+        // What comes back when a server has gone is the player's, though that server had it, too.
+        const bool is_players = files_.records_.is_nobodys(name) ||
+                                (bringer_.kind == Kind::server && files_.records_.owners_of(name).empty());
+        pass_on(successor, name, is_players);
         // Whoever names the successor finds its place taken, as before.
         if (successor == name || !files_.belongs_to_another(bringer_, successor)) return;
         for (const std::string& path : leaving_) {
@@ -429,7 +481,7 @@ private:
     Replacements notes_;
     std::map<std::string, Digests> coming_back_; // by name
     std::set<std::string> arriving_;             // by name
-    std::set<std::string> leaving_, replaced_, targets_;
+    std::set<std::string> leaving_, replaced_, targets_, no_longer_servers_;
     std::multimap<std::string, std::string> targets_in_lower_case_;
     std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
     std::optional<std::string> game_;

@@ -31,6 +31,15 @@ std::string text_of(const json::Value& value) {
     return text != nullptr ? *text : "";
 }
 
+std::string target_in_servers_pack(const json::Value& file) {
+    const std::string path = file.text_at("path");
+    return path.empty() ? "mods/" + file.text_at("filename") : path;
+}
+
+std::string game_text(const std::string& version, std::string_view loader) {
+    return version + " " + std::string(loader);
+}
+
 } // namespace
 
 Records::Records(const fs::path& data_dir, const fs::path& game_dir,
@@ -66,11 +75,8 @@ void Records::read_modpacks(const fs::path& game_dir) {
         add(safe_relative_path(trim(path).empty() ? file.text_at("fileName") : path).value_or(""),
             {Owner::Kind::modpack}, file.text_at("fileHash"));
     }
-    const json::Value visited = read_value(game_dir / ".torvane/server-pack.json");
-    for (const json::Value& file : list_at(visited, "files")) {
-        const std::string path = file.text_at("path");
-        visited_.insert(path.empty() ? "mods/" + file.text_at("filename") : path);
-    }
+    const json::Value visited = read_value(game_dir / servers_pack_file);
+    for (const json::Value& file : list_at(visited, "files")) visited_.insert(target_in_servers_pack(file));
     const json::Value platform = read_value(game_dir / "modpack_source.json");
     for (const json::Value& path : list_at(platform, "managedPaths"))
         add(safe_relative_path(text_of(path)).value_or(""), {Owner::Kind::modpack});
@@ -98,10 +104,19 @@ std::string Records::game() const {
     std::set<std::string> games;
     const json::Value profiles = read_value(data_dir_ / "profiles.json");
     for (const json::Value& profile : list_at(profiles, "profiles")) {
-        if (std::ranges::count(profile_ids_, profile.text_at("id")) > 0)
-            games.insert(profile.text_at("version") + " " + profile.text_at("loader"));
+        const std::string id = profile.text_at("id");
+        if (std::ranges::count(profile_ids_, id) == 0) continue;
+        const auto expected = expected_games_.find(id);
+        games.insert(expected != expected_games_.end()
+                         ? expected->second
+                         : game_text(profile.text_at("version"), profile.text_at("loader")));
     }
     return join({games.begin(), games.end()}, ", ");
+}
+
+void Records::expect_game(const std::string& profile_id, const std::string& version,
+                          std::string_view loader) {
+    expected_games_[profile_id] = game_text(version, loader);
 }
 
 bool Records::is_a_servers(const std::string& path) const { return visited_.contains(name_of(path)); }
@@ -148,6 +163,17 @@ std::optional<bool> Records::is_off_in_modpack(const std::string& path) const {
 
 bool Records::comes_before(const std::string& pack_id, const std::string& other_id) const {
     return std::ranges::find(pack_ids_, pack_id) < std::ranges::find(pack_ids_, other_id);
+}
+
+std::optional<std::string> servers_pack_without(const fs::path& game_dir,
+                                                const std::set<std::string>& names) {
+    json::Value pack = read_value(game_dir / servers_pack_file);
+    json::Array left = list_at(pack, "files");
+    if (std::erase_if(
+            left, [&](const json::Value& file) { return names.contains(target_in_servers_pack(file)); }) == 0)
+        return std::nullopt;
+    pack["files"] = std::move(left);
+    return json::write_compact_json(pack);
 }
 
 } // namespace ownership

@@ -7,7 +7,8 @@
 //     torvane_required.json        the mandatory mods, in the own folder of each profile that plays here
 //
 // The content index, a server's pack (.torvane/server-pack.json) and the mods that the maker only offers
-// (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's.
+// (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's. A
+// server's pack names only what nobody else has brought since, so that the next server takes all of it away.
 #pragma once
 
 #include "core/crypto/running_digests.h"
@@ -21,6 +22,8 @@
 #include <vector>
 
 namespace ownership {
+
+inline constexpr const char* servers_pack_file = ".torvane/server-pack.json"; // in a game directory
 
 struct Owner {
     enum class Kind { modpack, pack, mandatory };
@@ -54,6 +57,8 @@ public:
     bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
     std::string game() const;
+    /// From now on game() tells that this profile plays another one already.
+    void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
 
@@ -72,7 +77,12 @@ private:
     };
     std::map<std::string, std::vector<Claim>> claims_; // by path, without ".disabled"
     std::set<std::string> visited_, offered_, laid_there_;
-    std::vector<std::string> pack_ids_; // in the order of the player's list
+    std::vector<std::string> pack_ids_;                 // in the order of the player's list
+    std::map<std::string, std::string> expected_games_; // by profile
 };
+
+/// The record of the server's pack without these files; nothing when it names none of them.
+std::optional<std::string> servers_pack_without(const std::filesystem::path& game_dir,
+                                                const std::set<std::string>& names);
 
 } // namespace ownership

@@ -53,11 +53,12 @@ void Replacements::note(Replacement fresh) {
 }
 
 void Replacements::pass_on(const std::string& from, const std::string& to, bool is_players,
-                           const std::string& game) {
+                           const std::string& game, bool is_off) {
     for (Replacement& note : notes_) {
         if (note.by != from) continue;
         note.by = to;
         note.isPlayers = is_players;
+        note.wasOff |= is_off;
         if (!note.playersGame.empty()) note.playersGame = game;
     }
 }
@@ -69,6 +70,12 @@ std::string Replacements::successor_of(const std::string& name, const Digests& d
     return found != notes_.end() ? found->by : "";
 }
 
+bool Replacements::was_the_players(const std::string& name, const Digests& digests) const {
+    return std::ranges::any_of(notes_, [&](const Replacement& note) {
+        return note.onlyFor == for_everybody && note.is_of(name, digests) && !note.playersGame.empty();
+    });
+}
+
 std::string Replacements::take_back(const std::string& name, const Digests& digests, bool is_players) {
     for (Replacement& note : notes_) {
         if (note.by == name) note.isPlayers = is_players;
@@ -76,12 +83,6 @@ std::string Replacements::take_back(const std::string& name, const Digests& dige
     std::string successor = successor_of(name, digests);
     std::erase_if(notes_, [&](const Replacement& note) { return note.is_of(name, digests); });
     return successor;
-}
-
-bool Replacements::has_become_the_players(const std::string& name) const {
-    return std::ranges::any_of(notes_, [&](const Replacement& note) {
-        return note.path == name && note.by == name && note.isPlayers;
-    });
 }
 
 std::vector<Replacement> Replacements::replaced_by(const std::string& name) const {

@@ -26,6 +26,7 @@ std::optional<bool> are_equal(const Digests& left, const Digests& right);
 ///                                         with a-2, a-1 comes back.
 ///     a-1 by a-2, isPlayers, playersGame  He had the mod before the modpack brought a-1. His a-2 stays.
 ///     a-1 by a-1, and then a-2 by a-1     A world has brought what he had updated. After it, a-2 is back.
+///     a-1 by a-1, isPlayers, playersGame  He has installed what a pack's record still names. It stays his.
 ///     a-1 by a-2, onlyFor "mandatory"     The maker's found its place taken. A pack may still bring a-1.
 struct Replacement {
     std::string path, by;
@@ -60,14 +61,16 @@ public:
     /// Takes the place of an earlier note on the same file.
     void note(Replacement fresh);
     /// Whatever the file at `from` stood for, the one at `to` stands for now; for the player's, in this game.
-    void pass_on(const std::string& from, const std::string& to, bool is_players, const std::string& game);
+    /// When `is_off`, that comes back switched off.
+    void pass_on(const std::string& from, const std::string& to, bool is_players, const std::string& game,
+                 bool is_off);
+    /// Whether this file was replaced, and the player had it.
+    bool was_the_players(const std::string& name, const Digests& digests) const;
     /// What has taken the place of this file; empty when nothing has.
     std::string successor_of(const std::string& name, const Digests& digests) const;
     /// This file is there again. Gives what had taken its place.
     std::string take_back(const std::string& name, const Digests& digests, bool is_players);
 
-    /// Whether the player has put another version in the place of a file of the same name.
-    bool has_become_the_players(const std::string& name) const;
     /// What the file took the place of, itself or through others between.
     std::vector<Replacement> replaced_by(const std::string& name) const;
     /// In which game the file stands for a mod that the player had; empty when it doesn't.

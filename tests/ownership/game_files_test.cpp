@@ -333,6 +333,8 @@ TEST_F(GameFilesTest, WhicheverVersionsThePlayerTriesAModStaysWhoseItWas) {
         {"and a pack of his has been undone", "p4 m1 p4 a1 u4", {"a-4.jar"}},
         {"and has updated it before", "p3 p4 m1 p4", {"a-4.jar"}},
         {"and the modpack lists it beside another", "p4 b1 p4", {"a-4.jar"}},
+        {"and he takes it once more", "p4 b1 p4 p4", {"a-4.jar"}},
+        {"and the modpack comes to list his very version", "p1 m2 m1", {"a-1.jar"}},
     };
     for (const auto& [name, story, expected] : cases) {
         SCOPED_TRACE(name);

@@ -17,6 +17,8 @@ using namespace servers;
 
 namespace {
 
+using Kind = ownership::Bringer::Kind;
+
 const std::string linked = "Verknüpfte Dateien werden nicht verändert.";
 
 class PackSyncTest : public LauncherTest {
@@ -60,24 +62,102 @@ protected:
         });
     }
 
-    /// As others than a server do. What the player installs, a platform knows.
-    void bring(ownership::Bringer::Kind kind, const std::string& target, const std::string& bytes) {
+    /// As others than a server do.
+    void work(const std::function<void(ownership::GameFiles&)>& change) {
         Rooms& rooms = launcher().rooms();
         const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
         ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir), turn);
-        ownership::Wanted wanted{target, {.sha256 = sha256_hex(bytes)}};
-        if (kind == ownership::Bringer::Kind::player)
-            wanted.origin = {fs::path(target).filename(), "mods", "modrinth", "map", "Map", {}, {}, "mod"};
+        change(files);
+    }
+    ownership::Arrival arrival(const std::string& target, const std::string& bytes) {
         put_file(folder / "fetched", bytes);
-        files.bring({kind}, {wanted, FileChange::MoveOf{folder / "fetched"}}, {});
+        return {{target, {.sha256 = sha256_hex(bytes)}}, FileChange::MoveOf{folder / "fetched"}};
+    }
+
+    /// What the player installs, a platform knows.
+    void bring(Kind kind, const std::string& target, const std::string& bytes) {
+        ownership::Arrival file = arrival(target, bytes);
+        if (kind == Kind::player)
+            file.origin = {fs::path(target).filename(), "mods", "modrinth", "map", "Map", {}, {}, "mod"};
+        work([&](ownership::GameFiles& files) { files.bring({kind}, std::move(file), {}); });
     }
 
     void take_from_modpack(const std::string& target) {
-        Rooms& rooms = launcher().rooms();
-        const OneAtATime::Turn turn = rooms.profiles.store.take_turns({dir}, {});
-        ownership::GameFiles files(rooms.packs.context.base, dir, rooms.profiles.store.playing_in(dir), turn);
-        ownership::Change change = files.plan({ownership::Bringer::Kind::modpack}, {}, {{target}}, {});
-        ownership::carry_out({&change}, {});
+        work([&](ownership::GameFiles& files) {
+            ownership::Change change = files.plan({Kind::modpack}, {}, {{target}}, {});
+            ownership::carry_out({&change}, {});
+        });
+    }
+
+    /// The next release of his modpack, or his pack "first" as it is applied. `listed` is what its record
+    /// names, and without a target it lists nothing.
+    void release(Kind kind, std::string& listed, const std::string& target, const std::string& bytes) {
+        work([&](ownership::GameFiles& files) {
+            const ownership::Bringer bringer{kind, kind == Kind::modpack ? "" : "first"};
+            std::vector<ownership::Arrival> arrivals;
+            std::vector<ownership::Departure> departures;
+            if (!target.empty()) arrivals.push_back(arrival(target, bytes));
+            if (!listed.empty() && listed != target) departures.push_back({listed});
+            ownership::Change change = files.plan(bringer, std::move(arrivals), departures, {});
+            const bool is_named = !target.empty() && (listed == target ||
+                                                      files.becomes_theirs(bringer, target, change.fates[0]));
+            listed = is_named ? target : "";
+            const std::string name = is_named ? "\"" + target + "\"" : "";
+            if (kind == Kind::modpack)
+                change.files.push_back(
+                    {dir / "modpack_source.json", FileChange::Bytes{"{\"managedPaths\":[" + name + "]}"}});
+            else
+                change.files.push_back({dir / ".torvane-pack-first.json",
+                                        FileChange::Bytes{"{" + name + (is_named ? ":\"\"" : "") + "}"}});
+            ownership::carry_out({&change}, {});
+        });
+    }
+
+    /// Its versions that lie in the profile after these steps. A letter tells what happens to the mod, and a
+    /// digit its version; 0 is none of it.
+    ///
+    ///     w2  he visits a friend's world with it      m2  his modpack's next release lists it
+    ///     p2  he installs it                          a2  his pack, which lists it, is applied by hand
+    ///     x   he deletes what is there                l2  or at a launch
+    ///     -   he switches it off                      +   and on again
+    std::string what_is_left_of_a_mod_after(const std::string& steps, bool are_called_alike) {
+        fs::remove_all(dir);
+        const auto name_of = [&](char version) {
+            return are_called_alike ? std::string("map.jar") : "map-" + std::string(1, version) + ".jar";
+        };
+        const auto maps = [&] {
+            std::vector<std::string> files = files_below(dir / "mods");
+            std::erase(files, "chat.jar");
+            return files;
+        };
+        std::string modpacks, packs; // what their records name
+        for (const std::string_view step : split(steps, ' ')) {
+            if (step.empty()) continue;
+            const char version = step.size() > 1 ? step[1] : '0';
+            const std::string target = version == '0' ? "" : "mods/" + name_of(version);
+            if (step[0] == 'w') visit_world_with_maps(version == '0' ? "" : std::string(1, version), name_of);
+            if (step[0] == 'p') bring(Kind::player, target, map_mod(version));
+            if (step[0] == 'm') release(Kind::modpack, modpacks, target, map_mod(version));
+            if (step[0] == 'a') release(Kind::pack, packs, target, map_mod(version));
+            if (step[0] == 'l') release(Kind::pack_at_launch, packs, target, map_mod(version));
+            for (const std::string& name : maps()) {
+                const fs::path file = dir / "mods" / name,
+                               on = dir / "mods" / ownership::without_disabled(name);
+                if (step == "x") fs::remove(file);
+                if (step == "-" && file == on) fs::rename(file, file.native() + ".disabled");
+                if (step == "+" && file != on) fs::rename(file, on);
+            }
+        }
+        std::string left;
+        for (const std::string& name : maps()) {
+            const std::string bytes = read_file(dir / "mods" / name);
+            left += left.empty() ? "" : ", ";
+            for (char version = '1'; version <= '5'; ++version) {
+                if (bytes == map_mod(version)) left += version;
+            }
+            if (name.ends_with(".disabled")) left += " off";
+        }
+        return left;
     }
 
     /// A profile that an earlier pack has filled, and the pack that comes next.
@@ -208,6 +288,7 @@ TEST_F(PackSyncTest, WhatAServerHasReplacedComesBackWhenTheNextOneDoesWithoutIt)
     // A modpack has brought the same since.
     begin_again("map-1.jar");
     visit({file("mods/map-2.jar", map("2"))});
+    bring(Kind::modpack, "mods/map-2.jar", map("2"));
     put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-2.jar"]})");
     EXPECT_EQ(visit({}), (Names{"map-1.jar.disabled", "map-2.jar"}));
 }
@@ -259,7 +340,7 @@ TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
                      json::write_compact_json(std::vector<ownership::ContentIndexEntry>{known}));
         }
         visit({file("mods/map-2.jar", map("2"))});
-        bring(ownership::Bringer::Kind::modpack, "mods/map-3.jar", map("3"));
+        bring(Kind::modpack, "mods/map-3.jar", map("3"));
         put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/map-3.jar"]})");
         visit({file("mods/map-4.jar", map("4"))});
         Names expected{"chat.jar", "map-3.jar"};
@@ -271,7 +352,6 @@ TEST_F(PackSyncTest, OfAllThatServersHaveReplacedOneVersionComesBack) {
 TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
     create_profile("Insel", {{"gameDir", dir.string()}});
     const auto begin_with = [&](const std::string& had, const auto& name_of) {
-        using Kind = ownership::Bringer::Kind;
         std::string path;
         Kind kind = Kind::player;
         for (const char step : had) {
@@ -322,6 +402,24 @@ TEST_F(PackSyncTest, AfterWhateverFriendsWorldsThePlayersUpdateIsBack) {
             }
         }
     }
+}
+
+TEST_F(PackSyncTest, AModStaysThePlayersWhoeverElseBringsIt) {
+    const std::string id = create_profile("Insel", {{"gameDir", dir.string()}});
+    put_file(data_dir / "sync-packs.json", R"({"packs":[{"id":"first","profileIds":[")" + id + "\"]}]}");
+    struct Case {
+        const char *steps, *expected;
+        bool are_called_alike = false;
+    };
+    const Case cases[] = {
+        {"w2 p2 w0", "2"},       {"w2 a2 w0", "2"},       {"w2 x p3 w0", "3", true},  {"p1 p2 x w2 w0", ""},
+        {"p1 - w2 m3", "3 off"}, {"m1 - w2 m3", "3 off"}, {"p1 - w2 a3", "3 off"},    {"m1 p2 w3 m0 w0", ""},
+        {"w2 p3 m3 m0", "3"},    {"w2 p3 m4 m0", "4"},    {"p3 w5 - w0", "3 off"},    {"p3 w5 - w0 +", "3"},
+        {"m5 x p3 w5 w0", "3"},  {"a2 x p2 l0", "2"},     {"m1 p2 w1 m1 w0", "2"},    {"m1 w4 l2 w0", "1"},
+        {"m1 w4 l4 w0", "1"},    {"p2 - p2 w1 w0", "2"},  {"p1 w2 - w3 w0", "1 off"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(what_is_left_of_a_mod_after(c.steps, c.are_called_alike), c.expected) << c.steps;
 }
 
 TEST_F(PackSyncTest, WhatTheProfilesOwnModpackDropsGoesWithTheServers) {
@@ -460,7 +558,8 @@ TEST_F(PackSyncTest, ChangesNothingUnlessItCanChangeAll) {
          "Pack-Datei kann nicht installiert werden"},
         // The last of all steps: every other has to be taken back.
         {[&](Staging) {
-             put_file(dir / "modpack_source.json", R"({"managedPaths":["mods/grows.jar"]})");
+             fs::remove(dir /
+                        ".torvane/server-pack.json"); // so that a note tells what grows.jar has replaced
              put_file(dir / ".torvane/replaced-files.json/in-the-way");
          },
          "Pack-Zuordnung kann nicht gesichert werden"},

@@ -333,10 +333,16 @@ private:
         if (is_the_makers) commands.push_back("repair_torvane_modpack");
         const std::string& command = dice_.one_of(commands);
         const Files before = content_of(profile);
-        Files switched_by_player = before; // what the author has left off, he may switch on
-        const std::string record = read_file_if_present(dir_of(profile) / "modpack_source.json").value_or("");
-        std::erase_if(switched_by_player,
-                      [&](const auto& file) { return record.find("\"" + file.first + "\"") != record.npos; });
+        Files switched_by_player = before;
+        const std::string record = read_file_if_present(dir_of(profile) / "modpack_source.json").value_or(""),
+                          servers = read_file_if_present(dir_of(profile) / ".torvane/server-pack.json")
+                                        .value_or("");
+        std::erase_if(switched_by_player, [&](const auto& file) {
+            // What the author has left off, he may switch on. The player's own build may lie beside his, and
+            // a world's goes when another comes.
+            return record.find("\"" + file.first + "\"") != record.npos || file.second == own ||
+                   servers.find("\"" + ownership::name_of(file.first) + "\"") != servers.npos;
+        });
         const bool is_done = ask(command, {{"profileId", profile}}).has_value();
         expect_still_off(profile, switched_by_player);
         if (!is_done && !is_the_makers) {
@@ -365,7 +371,7 @@ private:
         if (profile.empty()) return;
         publishers_.in_fashion = &project;
         join_with(profile, publishers_.publish_server_pack(dice_));
-        if (!update_modpack(profile, &project, nullptr) || !has(profile, project)) return;
+        if (!update_modpack(profile, &project, nullptr) || !has(profile, project) || was_disturbed_) return;
         publishers_.set_server_pack({});
         join_with(profile, {});
         EXPECT_TRUE(has(profile, project)) << project.name << " is the modpack's";
@@ -412,15 +418,19 @@ private:
         const Project& project = any_mod(); // the worlds have versions of it too
         for (std::size_t tries = dice_.below(3); tries > 0; --tries) install(profile, project);
         if (dice_.one_in(3)) switch_or_delete(profile);
-        const Files before = visit_one_without_mods();
-        const std::string offered = // by the maker, who brings it again with the next launch
+        Files before = visit_one_without_mods();
+        // What the maker offers or demands, he brings again with the next launch.
+        const std::string offered =
             read_file_if_present(dir_of(profile).parent_path() / "torvane_required_game.json").value_or("");
+        std::erase_if(before, [&](const auto& file) {
+            return offered.find("\"" + file.first.substr(file.first.find('/') + 1) + "\"") != offered.npos ||
+                   is_demanded(profile, project_of(file.second));
+        });
         publishers_.in_fashion = &project;
         for (int worlds = 0; worlds < 2; ++worlds) join_with(profile, publishers_.publish_server_pack(dice_));
         const Files after = visit_one_without_mods();
         if (was_disturbed_) return;
         for (const auto& [path, label] : before) {
-            if (offered.find("\"" + path.substr(path.find('/') + 1) + "\"") != offered.npos) continue;
             const bool is_off = path.ends_with(".disabled"); // a world's of the same name has it renamed
             EXPECT_TRUE(std::ranges::any_of(after,
                                             [&](const auto& file) {

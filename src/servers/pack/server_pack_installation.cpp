@@ -75,24 +75,26 @@ public:
                                    FileChange::MoveOf{staged}};
         if (const auto origin = sync_.origins.find(target); origin != sync_.origins.end())
             arrival.origin = origin->second;
-        if (files_.is_owed(arrival)) players_.insert(target);
         arrivals_.push_back(std::move(arrival));
     }
 
     void add_removal(const PackFile& older) {
         const std::string target = pack_file_target(older);
-        const fs::path path = resolve_pack_file_path(sync_.game_dir, target);
-        if (!path_exists(path, Links::followed)) return;
         const Digests recorded = ownership::published_digest(older.hash);
-        if (has_hash(path, older.hash)) {
-            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
-            if (!files_.was_replaced(target, recorded) && is_anothers_now(target, owed)) return;
+        const fs::path path = resolve_pack_file_path(sync_.game_dir, target),
+                       off = sync_.game_dir / ownership::switched_off(target);
+        for (const fs::path& file : {path, off}) {
+            if (!path_exists(file, Links::followed) || !has_hash(file, older.hash)) continue;
             departures_.push_back({target, recorded});
             // Of several versions the last that was there.
-            for (const ownership::Replacement& replaced : std::views::reverse(owed)) bring_back(replaced);
-        } else if (!files_.was_replaced(target, recorded) && !files_.belongs_to_another(server_, target)) {
-            throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
+            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
+            for (const ownership::Replacement& replaced : std::views::reverse(owed))
+                bring_back(replaced, file == off);
+            return;
         }
+        if (path_exists(path, Links::followed) && !files_.was_replaced(target, recorded) &&
+            !files_.belongs_to_another(server_, target))
+            throw Error("Eine ältere Pack-Mod wurde lokal verändert; sie wird nicht entfernt.");
     }
 
     void install_server_pack_files() {
@@ -112,19 +114,8 @@ public:
     }
 
 private:
-    /// Whether somebody else has brought the same file since. A record without digests may mean the one of
-    /// this name that was replaced.
-    bool is_anothers_now(const std::string& target, const std::vector<ownership::Replacement>& owed) const {
-        const Digests there = sync_.digests.of(sync_.game_dir / target, all_digests, stop_);
-        return files_.belongs_to_another(server_, target, there) &&
-               std::ranges::none_of(owed, [&](const ownership::Replacement& replaced) {
-                   return replaced.path == target &&
-                          files_.belongs_to_another(server_, target, replaced.digests());
-               });
-    }
-
-    /// What an earlier sync had replaced.
-    void bring_back(const ownership::Replacement& owed) {
+    /// What an earlier sync had replaced; switched off when what stood for it is.
+    void bring_back(const ownership::Replacement& owed, bool is_off) {
         const Digests wanted = owed.digests();
         const auto is_it = [&](const fs::path& file) {
             try {
@@ -138,7 +129,7 @@ private:
             const std::vector<fs::path> backups = StagingFolder::backups_of(sync_.game_dir, path);
             const auto backup = std::ranges::find_if(backups, is_it);
             if (backup == backups.end()) continue;
-            const std::string target = owed.wasOff ? ownership::switched_off(owed.path) : path;
+            const std::string target = owed.wasOff || is_off ? ownership::switched_off(owed.path) : path;
             arrivals_.push_back({{target, wanted, {}}, FileChange::CopyOf{*backup}, true});
             return;
         }
@@ -163,14 +154,16 @@ private:
     void add_bindings(ownership::Change& change) const {
         const Manifest& manifest = sync_.manifest;
         Manifest brought = manifest;
-        // What lay there before is the player's own, also when it only comes back now. It stays when the pack
-        // no longer wants it.
+        // What lay there before, or is the profile's own modpack's, stays when the next server has no place
+        // for it.
+        const bool is_modpacks = manifest.clientPack && server_.has_made_the_profile;
         std::erase_if(brought.files, [&](const PackFile& file) {
             const std::string target = pack_file_target(file);
-            return is_mod(target) && players_.contains(target);
+            return (is_mod(target) || ownership::is_content(target)) &&
+                   (is_modpacks || players_.contains(target));
         });
         add_binding(change, stored_manifest_file, json::write_compact_json(brought));
-        if (manifest.clientPack && server_.has_made_the_profile)
+        if (is_modpacks)
             add_binding(change, modpacks::torvane_pack_state_name,
                         modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
     }

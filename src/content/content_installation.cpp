@@ -224,8 +224,9 @@ Offer ContentInstallation::modrinth_update(const ProfileContentItem& old, const 
     const ModrinthVersion version = modrinth_.fetch_modrinth_version(version_id, stop);
     refuse_other_project(old, version.project_id);
     Offer offer = described_offer_of(version, old.contentType, stop);
-    // Modrinth calls some resource packs shaders, and a project may become one.
-    if (offer.entry.contentType != "modpack") offer.entry.contentType = old.contentType;
+    // Modrinth calls some resource packs shaders, and a project may become one or publish mods, too.
+    if (offer.entry.contentType != "modpack")
+        offer.entry.contentType = version.is_mod_or_data_pack() ? "mod" : old.contentType;
     return offer;
 }
 

@@ -425,7 +425,7 @@ void ContentLookup::check_on_modrinth(const Candidates& candidates, const GameFi
                         },
                         [&](std::stop_token inner) {
                             newest = modrinth_.find_newest_versions(mods, game, inner);
-                            newest.merge(modrinth_.find_newest_versions(others, {game.game_version}, inner));
+                            newest.merge(modrinth_.find_newest_packs(others, game.game_version, inner));
                         }});
 
     for (const auto& [sha512, candidate] : by_sha512) {

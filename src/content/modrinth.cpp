@@ -42,6 +42,9 @@ std::string sort_index(const std::string& sort) {
                                                                                              : "relevance";
 }
 
+/// What resource packs and shader packs are made for. All others are mod loaders, or "datapack".
+constexpr std::string_view loaders_of_packs[] = {"minecraft", "iris", "optifine", "canvas", "vanilla"};
+
 /// A number in base 62 of 64 bits. Modrinth refuses to look for several when one can't be any.
 bool may_be_an_id(const std::string& text) {
     constexpr std::string_view digits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
@@ -59,6 +62,10 @@ const ModrinthFile* ModrinthVersion::main_file() const {
     const auto primary = std::ranges::find(files, true, &ModrinthFile::primary);
     if (primary != files.end()) return &*primary;
     return files.empty() ? nullptr : &files.front();
+}
+
+bool ModrinthVersion::is_mod_or_data_pack() const {
+    return !loaders.empty() && std::ranges::find_first_of(loaders, loaders_of_packs) == loaders.end();
 }
 
 bool modrinth_hit_fits(const ModrinthMod& hit, std::string_view project_type, const GameFilter& filter) {
@@ -183,6 +190,24 @@ VersionsOfFiles Modrinth::find_newest_versions(const Texts& sha512s, const GameF
         question["loaders"] = json::Array{filter.loader};
     if (!filter.game_version.empty()) question["game_versions"] = json::Array{filter.game_version};
     return ask_about_files("/version_files/update", std::move(question), sha512s, stop);
+}
+
+VersionsOfFiles Modrinth::find_newest_packs(const Texts& sha512s, const std::string& game_version,
+                                            std::stop_token stop) const {
+    VersionsOfFiles newest = find_newest_versions(sha512s, {game_version}, stop);
+    Texts hidden; // by a mod or data pack that was published later
+    for (auto& [sha512, version] : newest) {
+        pass_over_errors([&] {
+            if (!json::read_record_value<ModrinthVersion>(version.record).is_mod_or_data_pack()) return;
+            version = {{}, version.project_id, {}, {}};
+            hidden.push_back(sha512);
+        });
+    }
+    json::Object question{{"loaders", json::Array(std::begin(loaders_of_packs), std::end(loaders_of_packs))}};
+    if (!game_version.empty()) question["game_versions"] = json::Array{game_version};
+    VersionsOfFiles packs = ask_about_files("/version_files/update", std::move(question), hidden, stop);
+    packs.merge(newest);
+    return packs;
 }
 
 VersionsOfFiles Modrinth::ask_about_files(const std::string& path, json::Object question,

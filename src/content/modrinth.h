@@ -68,6 +68,10 @@ public:
     /// The same for the newest fitting versions of their projects.
     VersionsOfFiles find_newest_versions(const std::vector<std::string>& sha512s, const GameFilter& filter,
                                          std::stop_token stop) const;
+    /// The same for resource packs and shader packs. Of a project that has only published mods and data packs
+    /// for this game, nothing but its id is told.
+    VersionsOfFiles find_newest_packs(const std::vector<std::string>& sha512s,
+                                      const std::string& game_version, std::stop_token stop) const;
 
     /// One attempt, checked against the published SHA-512. The caller keeps the file.
     http::ReceivedFile download_modrinth_file(const ModrinthFile& file, const std::filesystem::path& target,

@@ -44,6 +44,8 @@ struct ModrinthVersion {
 
     /// The first primary file, else the first; nullptr when there is none.
     const ModrinthFile* main_file() const;
+    /// By its loaders: then it is no resource pack or shader pack, though its project may have these, too.
+    bool is_mod_or_data_pack() const;
 };
 
 /// A hit of the search.

@@ -264,8 +264,9 @@ void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& 
         const auto [ids, is_new] = mod_ids_.try_emplace(folder + "/" + name);
         if (is_new) unread.push_back(&*ids);
     }
-    for_each_parallel(unread, readings_at_once, stop,
-                      [&](auto* jar, std::stop_token) { jar->second = mod_ids_of(game_dir / jar->first); });
+    for_each_parallel(unread, readings_at_once, stop, [&](auto* jar, std::stop_token) {
+        jar->second = mod_ids_of(game_dir / jar->first, &base_.digests);
+    });
 }
 
 bool GameFiles::is_present(const std::string& path) const {

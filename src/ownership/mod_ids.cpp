@@ -2,6 +2,7 @@
 
 #include "core/archive/archive.h"
 #include "core/error.h"
+#include "core/files/file_digests.h"
 #include "core/json/records.h"
 #include "core/json/toml.h"
 
@@ -26,9 +27,9 @@ bool is_placeholder(const std::string& id) {
 
 } // namespace
 
-std::set<std::string> mod_ids_of(const std::filesystem::path& jar) {
+std::set<std::string> mod_ids_of(const std::filesystem::path& jar, FileDigests* kept) {
     std::set<std::string> ids;
-    pass_over_errors([&] {
+    const auto read_all = [&] {
         ArchiveReader archive(jar);
         const auto read = [&](const char* entry, const auto& add) {
             pass_over_errors([&] {
@@ -48,7 +49,9 @@ std::set<std::string> mod_ids_of(const std::filesystem::path& jar) {
                 for (const json::Value& mod : *mods) ids.insert(mod.text_at("modId"));
             });
         // In "mcmod.info" many authors left the id of the mod that they had copied it from.
-    });
+        return ids;
+    };
+    pass_over_errors([&] { ids = kept != nullptr ? kept->names_in(jar, read_all) : read_all(); });
     std::erase_if(ids, is_placeholder);
     return ids;
 }

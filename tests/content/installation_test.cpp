@@ -210,6 +210,50 @@ TEST_F(ContentInstallationTest, AnUpdateReplacesNoFileByOneOfAnotherFolder) {
     EXPECT_EQ(update("a-1.jar", "V2"), "a-2.jar");
 }
 
+TEST_F(ContentInstallationTest, ADataPackOrModIsNoUpdateOfTheResourcePackBesideIt) {
+    const struct {
+        std::string its_folder;
+        Names loaders; // of the newest version
+        bool is_update;
+    } cases[] = {
+        {"resourcepacks", {"datapack"}, false},
+        {"resourcepacks", {"datapack", "fabric", "forge", "neoforge", "quilt"}, false},
+        {"resourcepacks", {"liteloader"}, false},
+        {"resourcepacks", {"datapack", "minecraft"}, true},
+        {"resourcepacks", {"vanilla"}, true},
+        {"shaderpacks", {"fabric", "quilt"}, false},
+        {"shaderpacks", {"fabric", "iris"}, true},
+        {"shaderpacks", {"optifine"}, true},
+        {"shaderpacks", {"canvas"}, true},
+        {"resourcepacks", {}, true}, // its author has forgotten them
+    };
+    const auto add = [&](const std::string& version, const Names& loaders) {
+        modrinth.add_version(
+            {.id = version, .project = "p", .filename = version + ".zip", .loaders = loaders});
+    };
+    const auto offered = [&] { return rows(ask("check_mod_updates"), {"updateVersionId", "projectId"}); };
+    add("V1", {"minecraft"});
+    add("D1", {"datapack"});
+    put_file(dir / "resourcepacks/V1.zip", jar_of("V1"));
+    EXPECT_EQ(offered(), Names{"null p"});
+    std::string newest_pack = "V2";
+    add(newest_pack, {"minecraft"});
+    int number = 0;
+    for (const auto& [its_folder, loaders, is_update] : cases) {
+        SCOPED_TRACE(its_folder + " " + text(json::to_json_value(loaders)));
+        const std::string newest = "N" + std::to_string(++number);
+        add(newest, loaders);
+        if (is_update) newest_pack = newest;
+        use_new_profile();
+        put_file(dir / its_folder / "V1.zip", jar_of("V1"));
+        EXPECT_EQ(offered(), Names{newest_pack + " p"});
+        EXPECT_EQ(update("V1.zip", newest),
+                  is_update ? newest + ".zip"
+                            : newest + ".zip gehört in einen anderen Ordner und kann V1.zip nicht ersetzen.");
+        EXPECT_EQ(files_below(dir / its_folder), Names{is_update ? newest + ".zip" : "V1.zip"});
+    }
+}
+
 TEST_F(ContentInstallationTest, ADataPackTakesNoModsPlace) {
     // As some mods publish them: a version of the same project whose file is a ZIP.
     modrinth.add_version({.id = "V1", .project = "alpha", .filename = "a-1.jar"});

@@ -257,15 +257,17 @@ TEST_F(InstalledContentTest, AResourcePackThatModrinthCallsAShaderStaysWhereTheG
     EXPECT_EQ(rows(ask("get_installed_mods"), {"folder", "filename", "contentType", "projectId"}),
               (Names{"shaderpacks both.zip shader both", "resourcepacks core.zip resourcepack core"}));
 
-    modrinth.add_version({.id = "core-2", .project = "core", .filename = "core-2.zip"});
+    modrinth.add_version(
+        {.id = "core-2", .project = "core", .filename = "core-2.zip", .loaders = {"vanilla"}});
     EXPECT_EQ(update("core.zip", "core-2"), "core-2.zip");
     EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-2.zip"});
 
     // Also when the project calls itself something else since: a version of it may be for shader loaders.
     modrinth.add_project("core", "Core", "shader", {{"loaders", Array{"iris", "vanilla"}}});
-    modrinth.add_version({.id = "core-3", .project = "core", .filename = "core-3.zip"});
+    modrinth.add_version({.id = "core-3", .project = "core", .filename = "core-3.zip", .loaders = {"iris"}});
     modrinth.add_project("both", "Both", "shader", {{"loaders", Array{"vanilla"}}});
-    modrinth.add_version({.id = "both-2", .project = "both", .filename = "both-2.zip"});
+    modrinth.add_version(
+        {.id = "both-2", .project = "both", .filename = "both-2.zip", .loaders = {"vanilla"}});
     EXPECT_EQ(update("core-2.zip", "core-3"), "core-3.zip");
     EXPECT_EQ(update("both.zip", "both-2"), "both-2.zip");
     EXPECT_EQ(files_below(dir / "resourcepacks"), Names{"core-3.zip"});

@@ -71,6 +71,34 @@ TEST_F(FileDigestsTest, ManyWhoAskAtOnceReadOnce) {
     EXPECT_EQ(digests.readings(), 1u);
 }
 
+TEST_F(FileDigestsTest, NamesAreFoundOnceInEachContent) {
+    using Names = FileDigests::Names;
+    int times = 0;
+    const auto names = [&] {
+        return digests.names_in(file, [&] {
+            ++times;
+            return Names{read_file(file)};
+        });
+    };
+    for (char letter = 'a'; letter <= 'z'; ++letter) {
+        write_in_place(file, {&letter, 1});
+        if (letter % 2) fs::last_write_time(file, fs::file_time_type());
+        ASSERT_EQ(names(), Names{{letter}});
+    }
+    const auto settle = [&] { return digests.of(file, {.sha256 = true}).sha256; };
+    EXPECT_EQ(settle(), sha256_hex("z"));
+    times = 0;
+    for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(names(), Names{"z"});
+    EXPECT_EQ(times, 1);
+    EXPECT_EQ(settle(), sha256_hex("z"));
+    EXPECT_EQ(digests.readings(), 1u);
+
+    write_in_place(file, std::string(1 << 20, 'x'));
+    settle();
+    for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(names().begin()->size(), 1u << 20);
+    EXPECT_EQ(times, 3) << "that much isn't kept";
+}
+
 TEST_F(FileDigestsTest, ForgetsWhatNobodyAsksFor) {
     FileDigests few(4);
     write_in_place(file, "often");

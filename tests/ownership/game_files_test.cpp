@@ -441,6 +441,20 @@ TEST_F(GameFilesTest, AJarTellsItsModsInEveryForm) {
     }
 }
 
+TEST_F(GameFilesTest, AJarIsOpenedForItsModsOnceAndAgainWhenItHasChanged) {
+    put("mods/x.jar", "a-1");
+    base().digests.of(dir / "mods/x.jar", all_digests); // waits until each further change will show
+    bring({Kind::player}, "mods/b.jar", "b-1", false);
+    const auto is_kept = [&]() -> FileDigests::Names { throw Error("opened again"); };
+    EXPECT_EQ(base().digests.names_in(dir / "mods/x.jar", is_kept), FileDigests::Names{"a"});
+
+    put("mods/x.jar", "c-1");
+    bring({Kind::player}, "mods/a.jar", "a-2", false);
+    EXPECT_EQ(mods(), (Names{"a.jar", "b.jar", "x.jar"}));
+    bring({Kind::player}, "mods/c.jar", "c-2", false);
+    EXPECT_EQ(mods(), (Names{"a.jar", "b.jar", "c.jar", "x.jar.disabled"}));
+}
+
 TEST_F(GameFilesTest, TheLaunchersOwnRecordsAreNobodysToBringOrTake) {
     const std::pair<const char*, bool> paths[] = {
         {"modpack_source.json", true},

@@ -68,6 +68,7 @@ public:
                                   .project = project.name,
                                   .filename = filename,
                                   .bytes = release->bytes,
+                                  .loaders = {project.folder == "mods" ? "fabric" : "minecraft"},
                                   .changes = {{"date_published", next_date()}}});
             if (project.number != 0 && project.versions % 2 == 0)
                 release = &releases.emplace_back(&project, id + " for CurseForge", filename,

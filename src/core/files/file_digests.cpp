@@ -126,6 +126,24 @@ void FileDigests::remember(const fs::path& path, const Digests& digests) {
     });
 }
 
+FileDigests::Names FileDigests::names_in(const fs::path& path, const std::function<Names()>& find) {
+    const FileState state = file_state(path);
+    {
+        std::lock_guard lock(mutex_);
+        if (const Entry& known = entry_of(state); known.names) return *known.names;
+    }
+    const bool is_settled = rest_of_tick(state.changed_at) <= 0; // else a change may not show
+    Names names = find();
+    std::size_t length = 0;
+    for (const std::string& name : names) length += sizeof name + name.size();
+    constexpr std::size_t most_kept = 10'000; // a stranger's file may have any number of them
+    if (is_settled && length <= most_kept && file_state(path) == state) {
+        std::lock_guard lock(mutex_);
+        entry_of(state).names = names;
+    }
+    return names;
+}
+
 /// Without digests when none are known of the file in this state.
 DigestedFile FileDigests::recall(const FileState& state) {
     std::lock_guard lock(mutex_);
@@ -138,8 +156,17 @@ DigestedFile FileDigests::recall(const FileState& state) {
 
 void FileDigests::keep(const DigestedFile& file) {
     std::lock_guard lock(mutex_);
-    by_device_and_inode_[{file.state.device, file.state.inode}] = {file, ++uses_};
-    if (by_device_and_inode_.size() <= most_files_) return;
-    std::erase_if(by_device_and_inode_,
-                  [&](const auto& entry) { return uses_ - entry.second.last_use > most_files_ / 2; });
+    entry_of(file.state).file = file;
+}
+
+/// Empty when nothing is known of the file in this state. Hold the mutex.
+FileDigests::Entry& FileDigests::entry_of(const FileState& state) {
+    Entry& entry = by_device_and_inode_[{state.device, state.inode}];
+    if (entry.file.state != state) entry = {{{state.size}, state}};
+    entry.last_use = ++uses_;
+    if (by_device_and_inode_.size() > most_files_) {
+        std::erase_if(by_device_and_inode_,
+                      [&](const auto& other) { return uses_ - other.second.last_use > most_files_ / 2; });
+    }
+    return entry;
 }

@@ -7,7 +7,9 @@
 #include "core/tasks/one_at_a_time.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
+#include <set>
 
 /// What the disk says of a file. While it stays the same, so does the content.
 struct FileState {
@@ -32,7 +34,7 @@ DigestedFile read_digests(const std::filesystem::path& path, WantedDigests wante
 
 class FileDigests {
 public:
-    /// Of more files than these, the ones not asked for longest are forgotten. Each takes some 400 bytes.
+    /// Of more files than these, the ones not asked for longest are forgotten. Each takes some 500 bytes.
     explicit FileDigests(std::size_t most_files = 20'000) : most_files_(most_files) {}
 
     /// At least the wanted digests. The file is read, as by read_digests, only for those that aren't known;
@@ -43,17 +45,24 @@ public:
     /// happens when the file is gone or has another size.
     void remember(const std::filesystem::path& path, const Digests& digests);
 
-    /// How often a file had to be read, for tests and measurements.
+    /// What `find` has told of the file; it isn't asked again while the file is unchanged. There is one kind
+    /// of names for each file. Throws SystemError, and what `find` throws.
+    using Names = std::set<std::string>;
+    Names names_in(const std::filesystem::path& path, const std::function<Names()>& find);
+
+    /// How often a file had to be read for its digests, for tests and measurements.
     std::uint64_t readings() const { return readings_; }
 
 private:
     struct Entry {
         DigestedFile file;
         std::uint64_t last_use = 0;
+        std::optional<Names> names = {};
     };
 
     DigestedFile recall(const FileState& state);
     void keep(const DigestedFile& file);
+    Entry& entry_of(const FileState& state);
 
     const std::size_t most_files_;
     std::atomic<std::uint64_t> readings_ = 0;

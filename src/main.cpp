@@ -23,14 +23,18 @@ void fill_missing_streams() {
 /// tokens whose old ones are spent. Asked again, we end at once.
 void end_like_the_page() {
     struct sigaction action {};
-    // The main thread, which reads the input, gets the signal and finds nothing more there.
-    action.sa_handler = [](int) {
+    // Whichever thread gets the signal, the main one has to leave its input, and finds nothing more there.
+    action.sa_handler = [](int signal) {
         const int before = errno;
-        const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
-        if (nothing >= 0) dup2(nothing, STDIN_FILENO);
+        if (gettid() != getpid()) {
+            tgkill(getpid(), getpid(), signal);
+        } else {
+            std::signal(signal, SIG_DFL);
+            const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+            if (nothing >= 0) dup2(nothing, STDIN_FILENO);
+        }
         errno = before;
     };
-    action.sa_flags = static_cast<int>(SA_RESETHAND);
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
         struct sigaction given {};
         sigaction(signal, nullptr, &given);

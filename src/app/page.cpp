@@ -7,6 +7,8 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <climits>
+
 namespace {
 
 constexpr std::size_t longest_call = 64 << 20;       // pictures travel inside calls

@@ -74,8 +74,11 @@ std::string LoaderInstallation::install(const Profile& profile, const JavaRuntim
     refuse_path(profile.loaderVersion.value());
 
     const bool was_installed = is_installed(profile);
-    const OneAtATime::Turn turn = installations_.wait_for(record_of(profile), stop);
-    if (profile.loader == ModLoader::fabric || profile.loader == ModLoader::quilt)
+    const bool has_installer = profile.loader == ModLoader::forge || profile.loader == ModLoader::neoforge;
+    // All installers write the same tools, and each removes what another has half-written.
+    const OneAtATime::Turn turn =
+        installations_.wait_for(has_installer ? settings_.resolve_game_dir() : record_of(profile), stop);
+    if (!has_installer)
         install_from_service(profile, stop);
     else if (was_installed || !is_installed(profile)) // else somebody has installed it meanwhile
         run_installer(profile, java, stop);

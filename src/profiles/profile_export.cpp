@@ -5,6 +5,7 @@
 #include "profiles/export_manifest.h"
 #include "profiles/file_rules.h"
 #include "profiles/whole_copies.h"
+#include "profiles/worlds.h"
 
 #include <algorithm>
 
@@ -139,6 +140,7 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
                               : select_usual_files(game_dir, options);
     leave_out_the_makers_mods(profiles, game_dir, selection);
     ensure_output_not_selected(selection, output);
+    for (const Exported& folder : selection.folders) ensure_world_not_played(folder.source);
 
     ExportManifest manifest = describe(profile);
     manifest.contents = selection.contents;
@@ -153,6 +155,7 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
         files.add_folder_to_archive(folder.source, folder.entry, [&](std::string_view name) {
             return is_secret_file_name(name) || (folder.in_config && has_secret_word(name));
         });
+        ensure_world_not_played(folder.source); // since the copying began
     }
     manifest.exportedAt = profiles.unix_now_secs_text();
     archive.add_bytes(ExportManifest::entry_name, json::write_pretty_json(manifest));

@@ -176,12 +176,14 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
     const Profiles::AtWork target = profiles.keep_while_copying(target_profile_id, stop);
     const fs::path world = find_world(source.game_dir / "saves", world_name);
     const bool is_named = target_name && !target_name->empty();
+    ensure_world_not_played(world);
 
     FolderInMaking copy(target.game_dir / "saves");
     const TokenFiles tokens(profiles);
     copy_folder_recursive(world, copy.path(), stop, [&](const FolderEntry&, const std::string& path) {
         return tokens.contains(world / path);
     });
+    ensure_world_not_played(world); // since the copying began
     return copy.appear_as(is_named ? *target_name : world_name, stop);
 }
 
@@ -193,8 +195,10 @@ void export_world_zip(Profiles& profiles, const std::string& profile_id, const s
     if (lies_in(resolve_links(output), resolve_links(world))) {
         throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
     }
+    ensure_world_not_played(world);
     ZipWriter archive(output, time(nullptr));
     FolderArchive(archive, TokenFiles(profiles), nullptr, stop).add_folder_to_archive(world, world_name);
+    ensure_world_not_played(world); // since the copying began
     archive.finish();
 }
 

@@ -8,6 +8,7 @@
 #include "core/text/text.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <ctime>

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <csignal>
 #include <future>
+#include <set>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -219,6 +220,22 @@ TEST(Program, WaitsForOneThatQuits) {
     last.reset();
     EXPECT_EQ(next.call("get_auto_update_enabled"), R"({"id":1,"ok":true})");
     EXPECT_EQ(next.end(), 0);
+}
+
+TEST(Program, EndsWhicheverOfItsThreadsHearsTheSignal) {
+    TemporaryFolder folder;
+    Program program(folder);
+    program.call("get_auto_update_enabled");
+    const int pid = program.process().pid();
+    std::set<int, std::greater<>> others;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/" + std::to_string(pid) + "/task"))
+        others.insert(std::stoi(thread.path().filename()));
+    others.erase(pid);
+    for (const int thread : others) {
+        tgkill(pid, thread, SIGTERM);
+        if (program.process().wait({}, 5s)) break; // else that thread was just ending
+    }
+    EXPECT_EQ(program.end(), 0) << "it went on reading its input";
 }
 
 TEST(Program, LeavesWholeSettingsWhenItIsKilled) {

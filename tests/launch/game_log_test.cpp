@@ -3,6 +3,7 @@
 #include "app/rooms.h"
 #include "launch_fixture.h"
 #include "profiles/logs_and_screenshots.h"
+#include "stand_ins/pretended_jar.h"
 
 namespace fs = std::filesystem;
 
@@ -38,6 +39,12 @@ protected:
         for (const std::string name : {"log4j-api", "log4j-core"})
             minecraft.add_library("org.example:" + name + ":1",
                                   read_file("/usr/share/java/" + name + ".jar"));
+        // By these Log4j finds its own parts. Debian has lost them on the way to 2.26.
+        const std::string services = "META-INF/services/", log4j = "org.apache.logging.log4j.";
+        minecraft.add_library("org.example:log4j-services:1",
+                              zip_of({{services + log4j + "spi.Provider", log4j + "core.impl.Log4jProvider"},
+                                      {services + log4j + "util.PropertySource",
+                                       log4j + "util.SystemPropertiesPropertySource"}}));
         json::Object file = minecraft.serve(minecraft.file_host, "/client.xml", logging_settings);
         file["id"] = "client.xml";
         minecraft.record["logging"]["client"] = json::Object{

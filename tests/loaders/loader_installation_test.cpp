@@ -184,14 +184,22 @@ TEST_F(LoaderInstallationTest, IsUnfinishedAsLongAsItsInstallerIsThere) {
               "Java-Version.");
 }
 
-TEST_F(LoaderInstallationTest, IsDoneOnceForAll) {
-    publish_loader(minecraft, ModLoader::forge, "49");
-    choose(ModLoader::forge, "49");
-    install_program(folder / "slow", "echo run >> runs; sleep 0.2; mkdir -p " +
-                                         record().parent_path().string() + "; touch " + record().string());
-    run_parallel(3, 3, {}, [&](std::size_t, std::stop_token stop) {
-        const JavaRuntimeInfo slow{true, folder / "slow/bin/java", 17, "system"};
-        EXPECT_EQ(installation.install(profile, slow, stop), "1.20.4-forge-49");
+TEST_F(LoaderInstallationTest, IsDoneOnceForAllAndAloneInItsFolder) {
+    std::vector<Profile> chosen;
+    for (const ModLoader loader : {ModLoader::forge, ModLoader::neoforge}) {
+        publish_loader(minecraft, loader, "49");
+        choose(loader, "49");
+        chosen.push_back(profile);
+        // All installers write the same tools, and fail over those that another has half-written.
+        install_program(folder / loader_name(loader),
+                        "mkdir tools || exit 1; echo run >> runs; sleep 0.2; mkdir -p " +
+                            record().parent_path().string() + "; touch " + record().string() +
+                            "; rmdir tools");
+    }
+    run_parallel(6, 6, {}, [&](std::size_t number, std::stop_token stop) {
+        const Profile& one = chosen[number % chosen.size()];
+        const JavaRuntimeInfo slow{true, folder / loader_name(one.loader) / "bin/java", 17, "system"};
+        EXPECT_EQ(installation.install(one, slow, stop), installed_version_id(one));
     });
-    EXPECT_EQ(read_file(shared / "runs"), "run\n");
+    EXPECT_EQ(read_file(shared / "runs"), "run\nrun\n");
 }

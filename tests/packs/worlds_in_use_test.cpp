@@ -10,10 +10,8 @@
 #include "packs/room.h"
 #include "profiles/room.h"
 #include "stand_ins/error_of.h"
+#include "stand_ins/played_world.h"
 
-#include <fcntl.h>
-
-#include <future>
 #include <random>
 
 namespace fs = std::filesystem;
@@ -43,16 +41,6 @@ protected:
         const Value report = on_pack("restore_sync_pack_backup", {{"backupId", id}});
         return report.get<std::string>() ? *report.get<std::string>()
                                          : json::write_compact_json(*report.find("errors"));
-    }
-
-    /// Locks the world as a game does, for as long as it is held.
-    static Descriptor play(const fs::path& world) {
-        put_file(world / "session.lock", "☃");
-        Descriptor file(open((world / "session.lock").c_str(), O_RDWR | O_CLOEXEC));
-        struct flock lock {};
-        lock.l_type = F_WRLCK;
-        EXPECT_EQ(fcntl(file.number(), F_OFD_SETLK, &lock), 0);
-        return file;
     }
 
     /// Whether a launch could begin to apply it at once.
@@ -230,6 +218,24 @@ TEST_F(WorldsInUseTest, AWorldEntersThePackAsItWasAtOneTimeOrNotAtAllAndNoLaunch
     EXPECT_EQ(on_pack("get_pack_data"), before);
     game = Descriptor();
     EXPECT_THAT(take_and_meanwhile([] {}), HasSubstr("saves/Turm/region/r.mca"));
+}
+
+TEST_F(WorldsInUseTest, NoProfileLeavesThePackWhileItsWorldIsPlayed) {
+    for (const char* world : {"Burg", "Turm"}) put_file(anna_dir / "saves" / world / "level.dat", "mine");
+    const Files before = contents_below(folder / "data");
+    const auto leave = [&] { return say("unlink_profile_from_sync_pack", {{"profileId", anna}}); };
+    const std::string refusal = "Die Welt 'Turm' wird gerade gespielt. Bitte zuerst beenden.";
+    {
+        const Descriptor game = play(anna_dir / "saves/Turm");
+        EXPECT_EQ(leave(), refusal);
+    }
+    {
+        const std::future<Descriptor> game = play_once_copied(anna_dir / "saves/Turm");
+        EXPECT_EQ(leave(), refusal) << "it has begun meanwhile";
+    }
+    fs::remove(anna_dir / "saves/Turm/session.lock");
+    EXPECT_EQ(contents_below(folder / "data"), before) << "linked, and without a snapshot";
+    EXPECT_THAT(leave(), HasSubstr(R"("copiedFiles":2)"));
 }
 
 TEST_F(WorldsInUseTest, NoLaunchWaitsForAnExport) {

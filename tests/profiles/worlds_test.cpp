@@ -3,8 +3,10 @@
 #include "core/archive/archive.h"
 #include "core/process.h"
 #include "profiles/file_browser.h"
+#include "profiles/profile_export.h"
 #include "profiles/profile_fixture.h"
 #include "stand_ins/own_disks.h"
+#include "stand_ins/played_world.h"
 #include "stand_ins/pretended_game.h"
 
 #include <sys/stat.h>
@@ -149,6 +151,33 @@ TEST_F(WorldsTest, StayWhereTheyAreWhileTheyArePlayed) {
     game.wait();
     rename_world_folder(profiles, id, "Insel", "Neu");
     EXPECT_EQ(names(), "Neu|");
+}
+
+TEST_F(WorldsTest, AreNotCopiedWhileTheyArePlayed) {
+    make_world("Insel");
+    const fs::path world = saves / "Insel";
+    play(world);
+    const std::function<void()> ways[] = {
+        [&] { export_world_zip(profiles, id, "Insel", zip); },
+        [&] { export_profile_archive(profiles, id, zip, {.includeWorlds = true}); },
+        [&] { copy_world_between_profiles(profiles, id, "Insel", id, {}); },
+    };
+    for (const auto& copy : ways) {
+        const Files before = files(folder);
+        const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
+        {
+            const Descriptor game = play(world);
+            EXPECT_EQ(error_of(copy), refusal);
+        }
+        {
+            const std::future<Descriptor> game = play_once_copied(world);
+            EXPECT_EQ(error_of(copy), refusal) << "it has begun meanwhile";
+        }
+        EXPECT_EQ(files(folder), before);
+        EXPECT_EQ(error_of(copy), "");
+        EXPECT_NE(files(folder), before);
+        fs::remove(zip);
+    }
 }
 
 TEST_F(WorldsTest, CanBeDeletedWhateverTheirLockIs) {

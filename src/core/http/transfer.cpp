@@ -192,9 +192,13 @@ bool Transfer::hears_news_within(std::chrono::milliseconds idle_limit) {
 void Transfer::end(CURLcode result) {
     result_ = result;
     if (result != CURLE_OK) {
-        curl_off_t time_until_sending = 0; // stays 0 when there was nobody to send it to
+        // One of them stays 0 when there was nobody to send it to. Newer versions of libcurl tell the time of
+        // the failure, older ones count what the proxy was asked.
+        curl_off_t time_until_sending = 0;
+        long sent_bytes = 0;
         curl_easy_getinfo(connection_->handle.get(), CURLINFO_PRETRANSFER_TIME_T, &time_until_sending);
-        reached_nobody_ = time_until_sending == 0;
+        curl_easy_getinfo(connection_->handle.get(), CURLINFO_REQUEST_SIZE, &sent_bytes);
+        reached_nobody_ = time_until_sending == 0 || sent_bytes == 0;
         return close_connection(); // libcurl keeps those of HTTP/2
     }
     wake_on_stop_.reset();

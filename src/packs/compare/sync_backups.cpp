@@ -71,6 +71,7 @@ void copy_entries(const TokenFiles& tokens, const std::vector<ScannedEntry>& ent
         const fs::path path = entry.path;
         (entry.is_folder ? folders : files).push_back(path);
         if (!entry.is_folder) continue;
+        ensure_world_not_played(game_dir / path);
         const FolderContents contents = list_files_recursive(game_dir / path, Unreadable::refused, stop);
         for (const std::string& inner : contents.folders) folders.push_back(path / inner);
         for (const FolderEntry& file : contents.files) files.push_back(path / file.name);
@@ -79,6 +80,8 @@ void copy_entries(const TokenFiles& tokens, const std::vector<ScannedEntry>& ent
     for_each_parallel(files, files_at_once, stop, [&](const fs::path& file, std::stop_token inner) {
         if (!tokens.contains(game_dir / file)) copy_file_keep_mtime(game_dir / file, copy / file, inner);
     });
+    for (const ScannedEntry& entry : entries) // since the copying began
+        if (entry.is_folder) ensure_world_not_played(game_dir / entry.path);
 }
 
 /// What a snapshot is to hold of one profile.

@@ -266,6 +266,19 @@ TEST_F(WebTest, ASignInHostPausesLongerEachTimeOnlyWhenItWasReached) {
     }
 }
 
+TEST_F(WebTest, AHostThatFallsSilentOnAUsedConnectionWasReached) {
+    internet.answer("a.example.net", "/", PretendedAnswer{});
+    internet.answer("a.example.net", "/silent", PretendedAnswer{.delay_milliseconds = 20000});
+    get("https://a.example.net/").text();
+    try {
+        send({.url = "https://a.example.net/silent"}, {.time_limit = 300ms});
+        ADD_FAILURE() << "it has answered";
+    } catch (const http::TimedOut& silence) {
+        EXPECT_FALSE(silence.reached_nobody);
+    }
+    EXPECT_EQ(internet.connections("a.example.net"), 1u);
+}
+
 TEST_F(WebTest, SendsAPurchaseOnceEvenWhenTheConnectionBreaks) {
     internet.answer("shop.example.net", "/", PretendedAnswer{});
     internet.answer("shop.example.net", "/buy", [&](const PretendedRequest&) {

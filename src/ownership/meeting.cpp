@@ -148,7 +148,7 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
         case Kind::server:
         case Kind::pack: return Verdict::is_replaced;
         case Kind::pack_at_launch: {
-            const auto comes_first = [&](const Owner& owner) {
+            const auto has_precedence = [&](const Owner& owner) {
                 return owner.kind == Owner::Kind::modpack ||
                        (owner.kind == Owner::Kind::pack &&
                         records_.comes_before(owner.pack_id, bringer.pack_id));
@@ -159,8 +159,8 @@ GameFiles::Meeting GameFiles::meet(const Bringer& bringer, const Wanted& wanted,
                 for (const Replacement& replaced : owed_by(other.path))
                     owners = records_.owners_of(replaced.path, replaced.digests());
             }
-            return other.is_own_build || std::ranges::any_of(owners, comes_first) ? Verdict::stands
-                                                                                  : Verdict::is_replaced;
+            return other.is_own_build || std::ranges::any_of(owners, has_precedence) ? Verdict::stands
+                                                                                     : Verdict::is_replaced;
         }
         case Kind::mandatory:
             return other.is_on() && !is_the_makers(other) ? Verdict::stands : Verdict::is_replaced;

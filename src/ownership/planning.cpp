@@ -40,7 +40,8 @@ public:
         }
         for (const Arrival& arrival : arrivals) {
             arriving_.insert(name_of(arrival.path));
-            if (comes_back(arrival)) coming_back_.emplace(name_of(arrival.path), arrival.digests);
+            if (bringer_of(arrival).kind == Kind::undo)
+                coming_back_.emplace(name_of(arrival.path), arrival.digests);
         }
     }
 
@@ -67,7 +68,7 @@ public:
 
     /// With what the jar says of itself.
     void add(Arrival arrival, const std::set<std::string>& mod_ids) {
-        const Bringer by = comes_back(arrival) ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
+        const Bringer by = bringer_of(arrival);
         const std::string name = name_of(arrival.path);
         std::optional<Fate> fate = files_.fate_by_name(by, arrival, stop_);
         const bool leaves = leaving_.contains(name) || leaving_.contains(switched_off(name));
@@ -368,9 +369,9 @@ private:
 
     // What comes back -----------------------------------------------------------------------------------
 
-    /// To where it had lain before somebody replaced it.
-    bool comes_back(const Arrival& arrival) const {
-        return bringer_.kind == Kind::undo || arrival.comes_back;
+    /// What comes back does so as by an undo, whoever sees to it.
+    Bringer bringer_of(const Arrival& arrival) const {
+        return arrival.comes_back ? Bringer{Kind::undo, bringer_.pack_id} : bringer_;
     }
 
     /// By what comes now.

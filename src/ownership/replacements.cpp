@@ -76,13 +76,11 @@ bool Replacements::was_the_players(const std::string& name, const Digests& diges
     });
 }
 
-std::string Replacements::take_back(const std::string& name, const Digests& digests, bool is_players) {
+void Replacements::take_back(const std::string& name, const Digests& digests, bool is_players) {
     for (Replacement& note : notes_) {
         if (note.by == name) note.isPlayers = is_players;
     }
-    std::string successor = successor_of(name, digests);
     std::erase_if(notes_, [&](const Replacement& note) { return note.is_of(name, digests); });
-    return successor;
 }
 
 std::vector<Replacement> Replacements::replaced_by(const std::string& name) const {

@@ -68,8 +68,8 @@ public:
     bool was_the_players(const std::string& name, const Digests& digests) const;
     /// What has taken the place of this file; empty when nothing has.
     std::string successor_of(const std::string& name, const Digests& digests) const;
-    /// This file is there again. Gives what had taken its place.
-    std::string take_back(const std::string& name, const Digests& digests, bool is_players);
+    /// This file is there again, and the player's if `is_players`.
+    void take_back(const std::string& name, const Digests& digests, bool is_players);
 
     /// What the file took the place of, itself or through others between.
     std::vector<Replacement> replaced_by(const std::string& name) const;

@@ -701,7 +701,7 @@ TEST_F(PackSyncTest, FindsTheOlderModsInEitherBinding) {
         EXPECT_EQ(older + error, c.outcome) << c.stored.substr(0, 400) << c.state;
     }
     // A server's pack takes away what its own earlier version has brought, and nothing else.
-    next.filesFromClientPack = true;
+    next.isServers = true;
     put_file(dir / ".torvane/server-pack.json", stored("mods/old.jar"));
     fs::remove(dir / "torvane_pack.json");
     EXPECT_EQ(collect_older_pack_files(dir, next).size(), 1u);

@@ -45,7 +45,7 @@ std::vector<PackFile> left_of_stored_manifest(const std::string& text, const Man
     });
     check_server_pack_manifest(stored, stored.address, stored.port);
     // A server leaves the mods of other packs alone, and a friend's world those of the last visit go.
-    if (manifest.filesFromClientPack && stored.clientPackId != manifest.clientPackId) return {};
+    if (manifest.isServers && stored.clientPackId != manifest.clientPackId) return {};
     Targets provided;
     for (const PackFile& file : manifest.files) provided.insert(pack_file_target(file));
     const Targets offered = client_pack_targets(manifest);
@@ -93,7 +93,7 @@ std::vector<PackFile> collect_older_pack_files(const fs::path& game_dir, const M
         }
     };
     // A server's pack can do without the removals.
-    manifest.filesFromClientPack ? pass_over_errors(collect) : collect();
+    manifest.isServers ? pass_over_errors(collect) : collect();
     return older;
 }
 

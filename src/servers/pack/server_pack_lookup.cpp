@@ -94,7 +94,7 @@ std::optional<Manifest> resolve_server_pack(http::Web& web, const content::Torva
     cross_check(*manifest, *manifest->clientPack);
     manifest->files = with_prefix("Prüfschritt: Pflicht-Mods aus dem Homepage-Clientpack\n",
                                   [&] { return client_pack_mod_files(*manifest->clientPack); });
-    manifest->filesFromClientPack = true;
+    manifest->isServers = true;
     check_server_pack_manifest(*manifest, address, port);
     return manifest;
 }

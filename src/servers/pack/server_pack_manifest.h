@@ -40,7 +40,7 @@ struct Manifest {
 
     // Only in memory.
     std::shared_ptr<const content::TorvaneModpackDetail> clientPack; // what the files were taken from
-    bool filesFromClientPack = false; // a server's, which removes no mods of other packs
+    bool isServers = false; // not a friend's world's: it removes no mods of other packs
 };
 
 inline std::string pack_file_target(const PackFile& file) {

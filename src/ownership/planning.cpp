@@ -274,7 +274,7 @@ private:
             no_longer_servers_.insert(name);
     }
 
-    void place(const Bringer& by, Arrival arrival, std::vector<Other> others) {
+    void place(const Bringer& by, Arrival arrival, const std::vector<Other>& others) {
         const std::string name = name_of(arrival.path);
         const bool is_off = comes_switched_off(by, arrival, others);
         const std::string target = is_off ? switched_off(name) : name;

@@ -102,7 +102,7 @@ struct AccountCommands {
     }
 
     std::optional<Account> remove_microsoft_account(const std::string& uuid, std::stop_token stop) const {
-        generation.bump_account_generation();
+        generation.microsoft.cancel();
         bool found = false;
         vault.change([&](SavedAccounts& saved) { found = drop_account_by_uuid(saved, uuid); });
         if (!found) throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
@@ -115,7 +115,7 @@ struct AccountCommands {
     }
 
     void clear_saved_microsoft_account() const {
-        generation.bump_account_generation();
+        generation.microsoft.cancel();
         vault.change([&](SavedAccounts& saved) {
             saved.microsoftAccounts.clear();
             saved.activeMicrosoftUuid.reset();
@@ -125,7 +125,7 @@ struct AccountCommands {
     }
 
     void clear_saved_torvane_account(std::stop_token stop) const {
-        generation.bump_account_generation();
+        generation.microsoft.cancel();
         generation.maker.cancel();
         social.disconnect(stop);
         vault.change([](SavedAccounts& saved) { saved.torvaneAccount.reset(); });
@@ -154,7 +154,7 @@ void add_account_commands(Commands& commands, Vault& vault, AccountGeneration& g
     commands.add("get_saved_accounts", {}, [c] { return c.get_saved_accounts(); });
     commands.add("login_microsoft_sisu", {},
                  [c](std::stop_token stop) { return c.login_microsoft_sisu(stop); });
-    commands.add_immediate("cancel_microsoft_login", {}, [c] { c.generation.bump_account_generation(); });
+    commands.add_immediate("cancel_microsoft_login", {}, [c] { c.generation.microsoft.cancel(); });
     commands
         .add("switch_microsoft_account", {"uuid"},
              [c](std::stop_token stop, std::string uuid) { return c.switch_microsoft_account(uuid, stop); })

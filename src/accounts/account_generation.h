@@ -49,8 +49,6 @@ public:
     std::uint64_t link_checks() const { return checks_ + ended_sessions_; }
     void void_link_checks() { ++ended_sessions_; }
 
-    void bump_account_generation() { microsoft.cancel(); }
-
 private:
     std::atomic<std::uint64_t> checks_ = 0, ended_sessions_ = 0;
 };

@@ -27,7 +27,7 @@ public:
 
 private:
     struct Attempt {
-        std::uint64_t generation = 0; // the value of AccountGeneration::sign_in() that it began under
+        std::uint64_t generation = 0; // what AccountGeneration::microsoft was when it began
         std::optional<std::chrono::steady_clock::time_point> succeeded_at;
         Outcome<Account> outcome;
     };

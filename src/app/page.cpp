@@ -233,7 +233,7 @@ void serve_page(const Commands& commands, Events& events, Tasks& tasks,
                 if (exit_requested && exit_requested()) break;
                 continue;
             }
-            if (command.complete_arguments) command.complete_arguments(call.args);
+            if (command.when_called) command.when_called(call.args);
             CallOrder::Run in_turn = order.admit(command, call.args);
             tasks.start([&lines, &command, in_turn = std::move(in_turn),
                          call = std::move(call)](std::stop_token stop) {

@@ -35,9 +35,9 @@ struct Command {
     /// anew, so that what the page hears last is how things are.
     std::string same_as_event = {};
 
-    /// Runs on the reading thread before the task starts. It notes in the arguments what the page's next call
-    /// may change already, such as the selected profile.
-    std::function<void(json::Object& arguments)> complete_arguments = {};
+    /// Runs on the reading thread before the task starts, for what the page's next call may change or cancel
+    /// already, and may note that in the arguments.
+    std::function<void(json::Object& arguments)> when_called = {};
 };
 
 class Commands {

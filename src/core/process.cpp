@@ -2,7 +2,6 @@
 
 #include "core/error.h"
 #include "core/files/files.h"
-#include "core/files/folders.h"
 #include "core/text/text.h"
 
 #include <fcntl.h>
@@ -20,7 +19,6 @@
 #include <iostream>
 #include <limits>
 #include <mutex>
-#include <set>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -233,72 +231,6 @@ std::size_t read_pipe(const Descriptor& pipe, char* into, std::size_t size, std:
     return read_some(pipe.number(), into, size);
 }
 
-/// What the system tells of a process.
-struct ProcessStatus {
-    std::string name; // of its program, or as it calls itself
-    char state = 0;   // 'Z' when it has ended and its status wasn't taken yet
-    std::string parent, group, started;
-};
-
-std::optional<ProcessStatus> status_of(const std::string& pid) {
-    std::string text;
-    try {
-        text = read_file("/proc/" + pid + "/stat");
-    } catch (const SystemError&) {
-        return std::nullopt; // it has gone
-    }
-    // The program's name stands in brackets and may hold anything.
-    const std::size_t name = text.find('(') + 1, name_end = text.rfind(')');
-    if (name_end == text.npos) return std::nullopt;
-    const std::vector<std::string_view> fields =
-        split_white_space(std::string_view(text).substr(name_end + 1));
-    if (fields.size() < 20) return std::nullopt;
-    return ProcessStatus{text.substr(name, name_end - name), fields[0].front(), std::string(fields[1]),
-                         std::string(fields[2]), std::string(fields[19])};
-}
-
-bool runs(const ProcessStatus& status) { return status.state != 'Z' && status.state != 'X'; }
-
-/// Whoever is starting another program finishes that before a SIGSTOP holds him.
-void wait_until_held(const std::vector<std::string>& pids) {
-    const auto goes_on = [](const std::string& pid) {
-        const std::optional<ProcessStatus> status = status_of(pid);
-        return status && runs(*status) && status->state != 'T';
-    };
-    // One that waits for a disk isn't awaited.
-    for (int i = 0; i < 500 && std::ranges::any_of(pids, goes_on); ++i) std::this_thread::sleep_for(1ms);
-}
-
-/// By their numbers.
-using ProcessList = std::map<std::string, ProcessStatus, std::less<>>;
-
-ProcessList running_processes() {
-    ProcessList running;
-    for (const FolderEntry& entry : list_folder("/proc")) {
-        if (!parse_number(entry.name)) continue;
-        std::optional<ProcessStatus> status = status_of(entry.name);
-        if (status && runs(*status)) running.emplace(entry.name, std::move(*status));
-    }
-    return running;
-}
-
-/// The process and its ancestors up to `first`; empty when it doesn't descend from that.
-std::vector<std::string> line_of_descent(const ProcessList& running, const std::string& pid,
-                                         const std::string& first) {
-    std::vector<std::string> line;
-    for (auto found = running.find(pid); found != running.end() && line.size() < running.size();
-         found = running.find(found->second.parent)) {
-        line.push_back(found->first);
-        if (found->first == first) return line;
-    }
-    return {};
-}
-
-void signal_all(const std::vector<Descriptor>& processes, int signal) {
-    for (const Descriptor& process : processes)
-        syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0);
-}
-
 } // namespace
 
 /// A dead program keeps its number until its status is taken for good, which only the destructor does. So a
@@ -349,7 +281,7 @@ Process::Process(const Options& options) : state_(std::make_unique<State>()) {
 }
 
 std::string Process::identity() const {
-    const std::optional<ProcessStatus> status = status_of(std::to_string(pid_));
+    const std::optional<ProcessStatus> status = ProcessStatus::of(std::to_string(pid_));
     if (!status) return {};
     // Times count from the start of the machine, which has an id of its own.
     std::string start_of_machine;
@@ -365,7 +297,7 @@ std::optional<Process> Process::find(const std::string& identity) {
     found.pid_ = found.state_->pid = static_cast<pid_t>(*pid);
     found.state_->is_child = false;
     found.state_->ended = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, found.pid_, 0)));
-    // From here on we hold one process, so it is the one whose identity is read now, or it has ended.
+    // The handle stays with one process: the one whose identity is read now, or it has ended.
     if (found.state_->ended.number() < 0 || found.identity() != identity || found.wait({}, 0ms))
         return std::nullopt;
     return found;
@@ -445,100 +377,21 @@ void Process::kill() { state_->signal_group(SIGKILL); }
 void Process::pause() { state_->signal_group(SIGSTOP); }
 void Process::resume() { state_->signal_group(SIGCONT); }
 
-WrappedProgram::WrappedProgram(std::shared_ptr<Process> wrapper, std::string_view name) {
-    if (find(*wrapper, name)) return;
-    // It may have begun while we looked, in a session of its own, and couldn't be found any more once its
-    // wrapper has ended. So nobody starts anything until all have their signals.
-    group_ = std::move(wrapper);
-    group_->pause();
+std::optional<ProcessStatus> ProcessStatus::of(const std::string& pid) {
+    std::string text;
     try {
-        std::vector<std::string> held;
-        do {
-            held = pids_;
-            find(*group_, {});
-            signal_all(programs_, SIGSTOP);
-            wait_until_held(pids_);
-        } while (pids_ != held);
-    } catch (...) {
-        resume();
-        throw;
+        text = read_file("/proc/" + pid + "/stat");
+    } catch (const SystemError&) {
+        return std::nullopt; // it has gone
     }
-}
-
-void WrappedProgram::resume() const {
-    group_->resume();
-    signal_all(programs_, SIGCONT);
-}
-
-/// Holds what has this name, or all that was started. False when nothing has it.
-bool WrappedProgram::find(const Process& wrapper, std::optional<std::string_view> name) {
-    const ProcessList running = running_processes();
-    const std::string first = std::to_string(wrapper.pid());
-    std::set<std::string> programs, wrappers, descendants;
-    if (running.contains(first)) wrappers.insert(first);
-    for (const auto& [pid, status] : running) {
-        const std::vector<std::string> line = line_of_descent(running, pid, first);
-        if (!line.empty()) descendants.insert(pid);
-        if (status.name != name || (line.empty() && status.group != first)) continue;
-        programs.insert(pid);
-        wrappers.insert(line.begin(), line.end());
-    }
-    if (name && programs.empty()) return false;
-    if (!name) programs = std::move(descendants);
-    pids_.assign(programs.begin(), programs.end());
-    for (std::vector<Descriptor>* processes : {&programs_, &outermost_, &inner_}) processes->clear();
-
-    const auto hold = [&](const std::string& pid, std::vector<Descriptor>& into) {
-        Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, *parse_number(pid), 0)));
-        // Held now, it is the one that was found, or that has ended and the number is another's.
-        const std::optional<ProcessStatus> now = status_of(pid);
-        if (process.number() >= 0 && now && now->started == running.at(pid).started)
-            into.push_back(std::move(process));
-    };
-    for (const std::string& pid : programs) hold(pid, programs_);
-    for (const std::string& pid : wrappers) {
-        if (!programs.contains(pid)) hold(pid, pid == first ? outermost_ : inner_);
-    }
-    return true;
-}
-
-void WrappedProgram::terminate() const {
-    if (group_) group_->terminate();
-    signal_all(programs_, SIGTERM);
-    if (group_) resume();
-}
-
-void WrappedProgram::kill() const {
-    if (group_) group_->kill();
-    signal_all(programs_, SIGKILL);
-    signal_all(outermost_, SIGKILL);
-    signal_all(inner_, SIGKILL);
-}
-
-bool WrappedProgram::wait(std::stop_token stop, std::optional<std::chrono::milliseconds> limit) const {
-    using std::chrono::steady_clock;
-    const steady_clock::time_point start = steady_clock::now();
-    for (const std::vector<Descriptor>* processes : {&programs_, &outermost_}) {
-        for (const Descriptor& process : *processes) {
-            const auto passed = std::chrono::floor<std::chrono::milliseconds>(steady_clock::now() - start);
-            if (!wait_readable(process.number(), stop, limit ? std::optional(*limit - passed) : std::nullopt))
-                return false;
-        }
-    }
-    return true;
-}
-
-std::uint64_t WrappedProgram::written_bytes() const {
-    constexpr std::string_view key = "write_bytes: ";
-    std::uint64_t sum = 0;
-    for (const std::string& pid : pids_) {
-        pass_over_errors([&] { // it may have ended
-            const std::string counts = read_file("/proc/" + pid + "/io");
-            for (const std::string_view line : split_lines(counts))
-                if (line.starts_with(key)) sum += parse_number(line.substr(key.size())).value_or(0);
-        });
-    }
-    return sum;
+    // The program's name stands in brackets and may hold anything.
+    const std::size_t name = text.find('(') + 1, name_end = text.rfind(')');
+    if (name_end == text.npos) return std::nullopt;
+    const std::vector<std::string_view> fields =
+        split_white_space(std::string_view(text).substr(name_end + 1));
+    if (fields.size() < 20) return std::nullopt;
+    return ProcessStatus{text.substr(name, name_end - name), fields[0].front(), std::string(fields[1]),
+                         std::string(fields[2]), std::string(fields[19])};
 }
 
 FinishedProcess run_process(Process::Options options, std::chrono::milliseconds time, std::stop_token stop,

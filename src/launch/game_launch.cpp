@@ -11,32 +11,30 @@ constexpr std::uint32_t last_java_without_argument_files = 8;
 
 } // namespace
 
-GameLaunch::GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-                       const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-                       const Vault& vault, Hooks& hooks, GameWatch& watch, Events& events, const Clock& clock,
-                       const Environment& environment)
-    : settings_(settings), profiles_(profiles), preparation_(preparation), emotes_(emotes), bridge_(bridge),
-      tokens_(tokens), vault_(vault), hooks_(hooks), watch_(watch), events_(events), clock_(clock),
-      environment_(environment) {}
+GameLaunch::GameLaunch(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
+                       VersionsRoom& versions, AccountsRoom& accounts, cosmetics::Room& cosmetics,
+                       Hooks& hooks, GameWatch& watch)
+    : base_(base), settings_(settings), profiles_(profiles), bridge_(bridge), versions_(versions),
+      accounts_(accounts), cosmetics_(cosmetics), hooks_(hooks), watch_(watch) {}
 
 LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token stop) {
     // Without the turn: other work on the profile needn't wait for a hook that takes its time.
-    hooks_.wait_for_post_exit_hook(profiles_.resolve_profile_game_dir(request.profile), stop);
-    const Profiles::AtWork work = profiles_.take_turn(request.profile.id, stop);
+    hooks_.wait_for_post_exit_hook(profiles_.store.resolve_profile_game_dir(request.profile), stop);
+    const Profiles::AtWork work = profiles_.store.take_turn(request.profile.id, stop);
     // An update that had the turn before may have given it another game version.
     const Profile& profile = request.profile = work.profile;
     const std::filesystem::path& game_dir = work.game_dir;
-    const PreparedGame game = preparation_.prepare(profile, {}, stop);
-    const GameChoices choices = choices_for(profile, settings_.load_settings_or_default());
+    const PreparedGame game = versions_.preparation.prepare(profile, {}, stop);
+    const GameChoices choices = choices_for(profile, settings_.store.load_settings_or_default());
     const std::vector<std::string> command_line = build_command_line(game, choices, request, game_dir);
-    emit_download_progress(events_, {"launch", "", 0, 0, 100});
+    emit_download_progress(base_.events, {"launch", "", 0, 0, 100});
 
     hooks_.run_pre_launch_hook(choices.pre_launch_hook, game_dir, stop);
-    emotes_.export_emote_favorites_to_game(game_dir);
+    cosmetics_.emotes.export_emote_favorites_to_game(game_dir);
     write_options_txt(game_dir, choices);
 
     // The player may have signed out since his session was checked: a hook or a download takes its time.
-    if (!find_stored_microsoft_account(vault_.load_vault(), request.uuid))
+    if (!find_stored_microsoft_account(accounts_.vault.load_vault(), request.uuid))
         throw Error("Dieses Microsoft-Konto ist nicht angemeldet.");
 
     StartedGame started;
@@ -52,11 +50,12 @@ LaunchedGame GameLaunch::launch_minecraft(LaunchRequest request, std::stop_token
     }
     // The game does without a bridge, too.
     pass_over_errors([&] {
-        started.bridge = bridge_.start_core_bridge(profile, game_dir, request.uuid);
+        started.bridge = bridge_.core.start_core_bridge(profile, game_dir, request.uuid);
         options.variables[bridge::port_variable] = std::to_string(started.bridge->port);
         options.variables[bridge::capability_variable] = started.bridge->capability;
     });
-    tokens_.remember_with_held({request.accessToken, started.bridge ? started.bridge->capability : ""});
+    profiles_.tokens.remember_with_held(
+        {request.accessToken, started.bridge ? started.bridge->capability : ""});
     try {
         return start(request, game.version_id, options, started);
     } catch (const std::exception& error) {
@@ -77,7 +76,7 @@ Process::Options GameLaunch::process_options(const PreparedGame& game, const Gam
         options.arguments.emplace_back(word);
     options.arguments.push_back(game.java.path);
     options.folder = game_dir;
-    options.variables = environment_.variables;
+    options.variables = base_.environment.variables;
     const auto is_chosen = [&](const char* name) { return choices.variables.contains(name); };
     if (!is_chosen("LC_ALL") && !is_chosen("LC_CTYPE") && !is_chosen("LANG"))
         ensure_utf8_locale(options.variables);
@@ -99,7 +98,7 @@ LaunchedGame GameLaunch::start(const LaunchRequest& request, const std::string& 
     instance.profileName = profile.name;
     instance.version = version_id;
     if (profile.loader != ModLoader::vanilla) instance.loader = loader_name(profile.loader);
-    instance.startedAt = clock_.unix_seconds();
+    instance.startedAt = base_.clock.unix_seconds();
     instance.onServer = request.serverJoin.has_value();
     instance.minecraft_version = profile.version;
     const LaunchedGame launched{instance.pid, profile.id, profile.name, version_id};

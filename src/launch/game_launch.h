@@ -2,26 +2,19 @@
 // files, loader and Java are put in place, then the game is started and followed.
 #pragma once
 
-#include "accounts/vault.h"
-#include "core/environment.h"
-#include "core/events.h"
-#include "cosmetics/emotes.h"
+#include "cosmetics/room.h"
 #include "launch/game_choices.h"
 #include "launch/game_watch.h"
 #include "launch/launch_request.h"
-#include "profiles/known_tokens.h"
-#include "profiles/profiles.h"
-#include "settings/settings.h"
-#include "versions/game_preparation.h"
+#include "versions/room.h"
 
 #include <stop_token>
 
 class GameLaunch {
 public:
-    GameLaunch(const Settings& settings, Profiles& profiles, GamePreparation& preparation,
-               const cosmetics::Emotes& emotes, bridge::CoreBridge& bridge, KnownTokens& tokens,
-               const Vault& vault, Hooks& hooks, GameWatch& watch, Events& events, const Clock& clock,
-               const Environment& environment);
+    GameLaunch(Foundation& base, SettingsRoom& settings, ProfilesRoom& profiles, BridgeRoom& bridge,
+               VersionsRoom& versions, AccountsRoom& accounts, cosmetics::Room& cosmetics, Hooks& hooks,
+               GameWatch& watch);
 
     /// For a profile that the caller has marked as starting. Returns when the game's process runs. The page
     /// hears of the progress, not of a failure: its text is for the caller to tell.
@@ -33,16 +26,13 @@ private:
     LaunchedGame start(const LaunchRequest& request, const std::string& version_id,
                        const Process::Options& options, StartedGame started);
 
-    const Settings& settings_;
-    Profiles& profiles_;
-    GamePreparation& preparation_;
-    const cosmetics::Emotes& emotes_;
-    bridge::CoreBridge& bridge_;
-    KnownTokens& tokens_;
-    const Vault& vault_;
+    Foundation& base_;
+    SettingsRoom& settings_;
+    ProfilesRoom& profiles_;
+    BridgeRoom& bridge_;
+    VersionsRoom& versions_;
+    AccountsRoom& accounts_;
+    cosmetics::Room& cosmetics_;
     Hooks& hooks_;
     GameWatch& watch_;
-    Events& events_;
-    const Clock& clock_;
-    const Environment& environment_;
 };

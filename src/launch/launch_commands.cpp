@@ -18,14 +18,14 @@ void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Hoo
              [&](std::stop_token stop, Text reference, Text username, Text uuid, ProfileId profile) {
                  return preparation.launch_profile({reference, username, uuid, profile}, stop);
              })
-        .complete_arguments = name_selected_profile(profiles);
+        .when_called = name_selected_profile(profiles);
     commands
         .add("launch_game_with_world", {"accessToken", "username", "uuid", "worldName", "profileId"},
              [&](std::stop_token stop, Text reference, Text username, Text uuid, Text world,
                  ProfileId profile) {
                  return preparation.launch_profile({reference, username, uuid, profile, {}, world}, stop);
              })
-        .complete_arguments = name_selected_profile(profiles);
+        .when_called = name_selected_profile(profiles);
 
     commands.add_immediate("list_game_instances", {}, [&] { return running.list_running_games(); })
         .same_as_event = game_instances_event.name;

@@ -8,6 +8,6 @@
 void add_launch_commands(Commands& commands, LaunchPreparation& preparation, Hooks& hooks,
                          RunningGames& running, Profiles& profiles);
 
-/// For Command::complete_arguments: "profileId" is the profile that is selected when the call comes,
+/// For Command::when_called: "profileId" is the profile that is selected when the call comes,
 /// whichever the next call selects.
 std::function<void(json::Object& arguments)> name_selected_profile(Profiles& profiles);

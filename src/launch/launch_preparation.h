@@ -2,16 +2,10 @@
 // good, and where the game is to begin.
 #pragma once
 
-#include "accounts/microsoft_sessions.h"
-#include "accounts/minecraft_identity.h"
-#include "accounts/vault.h"
-#include "core/events.h"
-#include "cosmetics/equipment.h"
+#include "cosmetics/room.h"
 #include "launch/content_before_launch.h"
 #include "launch/game_launch.h"
-#include "profiles/profiles.h"
-#include "social/social_connection.h"
-#include "social/social_session.h"
+#include "social/room.h"
 
 #include <optional>
 #include <stop_token>
@@ -35,11 +29,9 @@ using FinishInterruptedWork =
 
 class LaunchPreparation {
 public:
-    LaunchPreparation(Profiles& profiles, RunningGames& running, const Vault& vault,
-                      MicrosoftSessions& sessions, MinecraftIdentity& identity, SocialConnection& social,
-                      SocialSession& social_session, cosmetics::Equipment& equipment,
-                      FinishInterruptedWork finish_work, Hooks& hooks, ContentBeforeLaunch& content,
-                      GameLaunch& launch, Tasks& tasks, Events& events);
+    LaunchPreparation(Foundation& base, ProfilesRoom& profiles, AccountsRoom& accounts, SocialRoom& social,
+                      cosmetics::Room& cosmetics, FinishInterruptedWork finish_work, Hooks& hooks,
+                      ContentBeforeLaunch& content, GameLaunch& launch);
 
     /// Throws the text for the user. "game-status" tells it, too, unless what failed was the choice of the
     /// account, the renewal of its session or the update of the profile's content.
@@ -57,18 +49,13 @@ private:
                                std::stop_token stop);
     LaunchRequest request_for(const LaunchWish& wish, const Account& account);
 
-    Profiles& profiles_;
-    RunningGames& running_;
-    const Vault& vault_;
-    MicrosoftSessions& sessions_;
-    MinecraftIdentity& identity_;
-    SocialConnection& social_;
-    SocialSession& social_session_;
-    cosmetics::Equipment& equipment_;
+    Foundation& base_;
+    ProfilesRoom& profiles_;
+    AccountsRoom& accounts_;
+    SocialRoom& social_;
+    cosmetics::Room& cosmetics_;
     const FinishInterruptedWork finish_work_;
     Hooks& hooks_;
     ContentBeforeLaunch& content_;
     GameLaunch& launch_;
-    Tasks& tasks_;
-    Events& events_;
 };

@@ -8,11 +8,9 @@ LaunchRoom::LaunchRoom(Foundation& base, SettingsRoom& settings, ProfilesRoom& p
                        packs::Room& packs, FinishInterruptedWork finish_work)
     : hooks(base.environment, base.events, profiles.games),
       watch(base, profiles.games, profiles.store, social.connection, social.activity, hooks),
-      game(settings.store, profiles.store, versions.preparation, cosmetics.emotes, bridge.core,
-           profiles.tokens, accounts.vault, hooks, watch, base.events, base.clock, base.environment),
+      game(base, settings, profiles, bridge, versions, accounts, cosmetics, hooks, watch),
       content_before_launch(base, content, modpacks.context, packs.context),
-      preparation(profiles.store, profiles.games, accounts.vault, accounts.microsoft_sessions,
-                  accounts.minecraft_identity, social.connection, social.session, cosmetics.equipment,
-                  std::move(finish_work), hooks, content_before_launch, game, base.tasks, base.events) {
+      preparation(base, profiles, accounts, social, cosmetics, std::move(finish_work), hooks,
+                  content_before_launch, game) {
     add_launch_commands(base.commands, preparation, hooks, profiles.games, profiles.store);
 }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/events.h"
-#include "core/process.h"
+#include "core/wrapped_program.h"
 
 #include <chrono>
 #include <condition_variable>

@@ -38,7 +38,7 @@ Room::Room(Foundation& base, ProfilesRoom& profiles, BridgeRoom& bridge, Account
                  const ServerAddress server{address, port};
                  return join.launch_server_join({reference, username, uuid, profile, server}, task, stop);
              })
-        .complete_arguments = name_selected_profile(profiles.store);
+        .when_called = name_selected_profile(profiles.store);
     commands
         .add(
             "join_server", {"address", "port", "accessToken", "username", "uuid", "profileId"},
@@ -51,7 +51,7 @@ Room::Room(Foundation& base, ProfilesRoom& profiles, BridgeRoom& bridge, Account
                 return join.launch_server_join({reference, username, uuid, profile, server}, std::nullopt,
                                                stop);
             })
-        .complete_arguments = name_selected_profile(profiles.store);
+        .when_called = name_selected_profile(profiles.store);
 }
 
 } // namespace servers

@@ -28,7 +28,7 @@ void add_query_commands(Commands& commands, const ShareBackend& backend) {
 
 void add_operation_commands(Commands& commands, Room& room, Profiles& profiles, cosmetics::Outfits& outfits) {
     auto add_operation = [&](std::string_view name, Commands::Keys keys, auto body) {
-        commands.add(name, keys, body).complete_arguments = [&room](json::Object& arguments) {
+        commands.add(name, keys, body).when_called = [&room](json::Object& arguments) {
             if (const auto id = arguments.find("operationId"); id != arguments.end()) {
                 if (const auto* text = id->second.get<std::string>()) room.operations.expect(*text);
             }

@@ -35,7 +35,7 @@ private:
         std::string torvane_id;
         std::string minecraft_token;
     };
-    struct Outcome {
+    struct Answer {
         std::string key;
         std::string failure; // the text; empty when the accounts are linked
         std::chrono::steady_clock::time_point expiry;
@@ -58,5 +58,5 @@ private:
     const std::chrono::milliseconds time_limit_;
 
     std::mutex mutex_; // held for a whole check, its requests included; taken before all locks of the session
-    std::optional<Outcome> latest_;
+    std::optional<Answer> latest_;
 };

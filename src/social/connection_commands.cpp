@@ -39,7 +39,8 @@ void add_connection_commands(Commands& commands, TorvaneSignIn& sign_in, SocialS
         }
         activity.tell_latest_game(); // the old session's end has ended that, too
         const SavedAccounts saved = vault.load_vault();
-        // A sign-out has removed it meanwhile, or another sign-in has taken its place.
+        // A sign-out has removed it meanwhile, or another sign-in has taken its place. "social_disconnect"
+        // leaves the account, but moves the counter and takes the session's token.
         if (saved.torvaneAccount != account ||
             (generation.maker.now() != began_under && !saved.socialRefreshToken))
             throw Error(TorvaneSignIn::sign_in_overtaken);

@@ -43,12 +43,6 @@ std::vector<std::string> game_arguments(const ResolvedVersion& version) {
 
 bool is_forge(ModLoader loader) { return loader == ModLoader::forge || loader == ModLoader::neoforge; }
 
-/// Games before 1.6 and loaders up to 1.12 start through a class that fails in every Java after the eighth.
-JavaRange java_to_play_with(const Profile& profile, const ResolvedVersion& version) {
-    if (version.version.mainClass == "net.minecraft.launchwrapper.Launch") return {8, 8};
-    return java_range_to_play(profile, version.java_major);
-}
-
 } // namespace
 
 /// What is known while one profile is prepared.
@@ -214,9 +208,8 @@ void GamePreparation::install_loader(Run& run) {
 
 JavaRuntimeInfo GamePreparation::ensure_java_to_play(Run& run, const ResolvedVersion& version,
                                                      std::stop_token stop) {
-    const JavaRange range = java_to_play_with(run.profile, version);
-    // A loader reads Java's own classes, and crashes on those of a later Java than it knows.
-    const bool wants_lowest = run.profile.loader != ModLoader::vanilla && range.lowest >= 17;
+    const auto [range, wants_lowest] =
+        java_to_play(run.profile, version.java_major, version.version.mainClass);
     if (wants_lowest && java_.find_java(range, stop).found) {
         try {
             return ensure_java(run, {range.lowest, range.lowest}, stop, true);

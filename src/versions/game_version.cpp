@@ -91,10 +91,13 @@ JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record
     return range;
 }
 
-JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t> record_major) {
+JavaToPlay java_to_play(const Profile& profile, std::optional<std::uint32_t> record_major,
+                        std::string_view main_class) {
+    if (main_class == "net.minecraft.launchwrapper.Launch") return {{8, 8}};
     // Only the records of old games name no Java.
     if (!record_major && is_snapshot(profile.version)) record_major = 8;
     const JavaRange range = java_range(profile, record_major);
-    const bool needs_lowest = range.lowest == 8 || (range.lowest == 17 && profile.loader == ModLoader::forge);
-    return needs_lowest ? JavaRange{range.lowest, range.lowest} : range;
+    if (range.lowest == 8 || (range.lowest == 17 && profile.loader == ModLoader::forge))
+        return {{range.lowest, range.lowest}};
+    return {range, range.lowest >= 17 && profile.loader != ModLoader::vanilla};
 }

@@ -43,7 +43,20 @@ std::optional<std::uint32_t> java_major_ceiling(std::string_view version);
 /// the version's record asks for: never less is used.
 std::uint32_t required_java_major(const Profile& profile, std::optional<std::uint32_t> record_major = {});
 JavaRange java_range(const Profile& profile, std::optional<std::uint32_t> record_major = {});
-/// The same for the game itself, once its record is read. Games made for Java 8 die at their start with a
-/// later one, whose libjawt.so lacks what LWJGL 2 needs, and so does Forge for games made for Java 17, which
-/// can't read the classes of Java 20 and later. They get another only when the user has chosen it.
-JavaRange java_range_to_play(const Profile& profile, std::optional<std::uint32_t> record_major);
+
+/// Which Java a game is started with, once its record is read. What it needs is `required_java_major`, so the
+/// user's own choice when that fits. The first line that holds counts:
+///
+///     starts through LaunchWrapper   8 alone      that class fails in all later ones, whatever was chosen
+///     needs 8                        8 alone      a later one's libjawt.so lacks what LWJGL 2 needs
+///     needs 17, with Forge           17 alone     Forge can't read the classes of Java 20 and later
+///     needs 17 or more, any loader   the lowest   loaders crash on classes of a later Java than they know
+///     all others                     any of java_range
+struct JavaToPlay {
+    JavaRange range;
+    bool wants_lowest = false; // most games start with the others, too
+
+    bool operator==(const JavaToPlay&) const = default;
+};
+JavaToPlay java_to_play(const Profile& profile, std::optional<std::uint32_t> record_major,
+                        std::string_view main_class);

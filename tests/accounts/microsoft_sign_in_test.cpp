@@ -112,7 +112,7 @@ TEST_F(MicrosoftSignInTest, ACancelledSignInClosesItsWindowAndStoresNothing) {
     window = wait_in_window;
     auto waiting = std::async(std::launch::async, [&] { return outcome(); });
     wait_for_window();
-    generation.bump_account_generation();
+    generation.microsoft.cancel();
     EXPECT_EQ(outcome(), "Der vorherige Anmeldeversuch wird noch beendet. Bitte kurz warten.");
     EXPECT_EQ(waiting.get(), "Anmeldung wurde geändert.");
 
@@ -120,7 +120,7 @@ TEST_F(MicrosoftSignInTest, ACancelledSignInClosesItsWindowAndStoresNothing) {
     window = [this, finish = microsoft.window()](const std::string& address, const NavigationCheck& check,
                                                  std::stop_token stop) {
         finish(address, check, stop);
-        generation.bump_account_generation();
+        generation.microsoft.cancel();
     };
     EXPECT_EQ(outcome(), "Anmeldung wurde geändert.");
     EXPECT_EQ(stored(), "");

@@ -77,8 +77,9 @@ TEST(Page, ATaskIsAboutWhatWasThereWhenItsCallCame) {
     Tasks tasks;
     int counter = 0;
     commands.add_immediate("count", {}, [&] { ++counter; });
-    commands.add("see", {"seen"}, [&](int seen) { return seen; }).complete_arguments =
-        [&](json::Object& arguments) { arguments["seen"] = counter; };
+    commands.add("see", {"seen"}, [&](int seen) { return seen; }).when_called = [&](json::Object& arguments) {
+        arguments["seen"] = counter;
+    };
     const std::string_view calls = R"({"id":1,"command":"see"}
 {"id":2,"command":"count"}
 {"id":3,"command":"see","args":{"seen":7}})";

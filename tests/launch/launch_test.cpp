@@ -100,7 +100,7 @@ TEST_F(LaunchTest, StartsWhatWasSelectedWhenTheCallCame) {
     call("select_profile", {{"profileId", first}});
     const Command& command = launcher().commands().find("launch_game");
     json::Object arguments = player("anna");
-    command.complete_arguments(arguments);
+    command.when_called(arguments);
     call("select_profile", {{"profileId", "second"}});
     EXPECT_EQ(json::parse(command.run(arguments, {})).text_at("profileName"), "first");
     wait_for("\"exited\"");

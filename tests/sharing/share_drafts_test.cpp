@@ -238,7 +238,7 @@ TEST_F(ShareDraftsTest, OneOperationRunsAtATimeAndCanBeCancelledToItsEnd) {
 TEST_F(ShareDraftsTest, ACancelThatOvertakesItsOperationCounts) {
     put_file(game / "mods/x.jar");
     json::Object arguments = {{"operationId", operation_id}};
-    launcher().commands().find("profile_share_prepare").complete_arguments(arguments);
+    launcher().commands().find("profile_share_prepare").when_called(arguments);
     cancel();
     EXPECT_EQ(prepare({"mods/x.jar"}), "Vorgang abgebrochen");
 }

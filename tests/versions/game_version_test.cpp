@@ -82,34 +82,39 @@ TEST(GameVersion, ChoosesJava) {
     }
 }
 
-TEST(GameVersion, PlaysOldGamesWithJava8UnlessTheUserChoseAnother) {
-    const std::tuple<const char*, std::optional<std::uint32_t>, std::optional<std::uint32_t>, JavaRange>
-        cases[] = {
-            {"1.12.2", none, 8, {8, 8}},          {"1.6.4", none, none, {8, 8}},
-            {"19w14a", none, 8, {8, 8}},          {"13w24a", none, none, {8, 8}},
-            {"1.12.2", 17, 8, {17, 17}},          {"1.12.2", 21, 8, {8, 8}},
-            {"24w14a", none, 21, {21, none}},     {"1.20.4", none, none, {17, 21}},
-            {"homemade", none, none, {21, none}},
-        };
-    for (const auto& [version, wished, record, range] : cases)
-        EXPECT_EQ(java_range_to_play(profile(version, wished), record), range) << version;
-}
-
-TEST(GameVersion, PlaysForgeWithTheJavaOfItsTimeUnlessTheUserChoseAnother) {
-    const std::tuple<ModLoader, const char*, std::optional<std::uint32_t>, std::uint32_t, JavaRange> cases[] =
-        {
-            {ModLoader::forge, "1.18.2", none, 17, {17, 17}},
-            {ModLoader::forge, "1.19.2", 17, 17, {17, 17}},
-            {ModLoader::forge, "1.19.2", 21, 17, {21, 21}},
-            {ModLoader::forge, "1.16.5", none, 8, {8, 8}},
-            {ModLoader::forge, "1.21.4", none, 21, {21, 21}},
-            {ModLoader::forge, "26.1", none, 25, {25, none}},
-            {ModLoader::fabric, "1.19.2", none, 17, {17, 21}},
-            {ModLoader::vanilla, "1.19.2", none, 17, {17, 21}},
-        };
-    for (const auto& [loader, version, wished, record, range] : cases) {
-        Profile modded = profile(version, wished);
-        modded.loader = loader;
-        EXPECT_EQ(java_range_to_play(modded, record), range) << loader_name(loader) << " " << version;
+TEST(GameVersion, PlaysWithTheJavaOfTheGamesTimeUnlessTheUserChoseAnother) {
+    using enum ModLoader;
+    struct Case {
+        ModLoader loader;
+        std::string version;
+        std::optional<std::uint32_t> wished, record;
+        JavaToPlay java;
+        std::string main_class = "net.minecraft.client.main.Main";
+    };
+    const Case cases[] = {
+        {vanilla, "1.12.2", none, 8, {{8, 8}}},
+        {vanilla, "1.6.4", none, none, {{8, 8}}},
+        {vanilla, "19w14a", none, 8, {{8, 8}}},
+        {vanilla, "13w24a", none, none, {{8, 8}}},
+        {vanilla, "1.12.2", 17, 8, {{17, 17}}},
+        {vanilla, "1.12.2", 21, 8, {{8, 8}}},
+        {forge, "1.12.2", 17, 8, {{8, 8}}, "net.minecraft.launchwrapper.Launch"},
+        {vanilla, "24w14a", none, 21, {{21, none}}},
+        {vanilla, "1.20.4", none, none, {{17, 21}}},
+        {vanilla, "homemade", none, none, {{21, none}}},
+        {forge, "1.18.2", none, 17, {{17, 17}}},
+        {forge, "1.19.2", 17, 17, {{17, 17}}},
+        {forge, "1.19.2", 21, 17, {{21, 21}, true}},
+        {forge, "1.16.5", none, 8, {{8, 8}}},
+        {forge, "1.21.4", none, 21, {{21, 21}, true}},
+        {forge, "26.1", none, 25, {{25, none}, true}},
+        {fabric, "1.19.2", none, 17, {{17, 21}, true}},
+        {fabric, "1.17.1", none, 16, {{16, 17}}},
+        {vanilla, "1.19.2", none, 17, {{17, 21}}},
+    };
+    for (const auto& [loader, version, wished, record, java, main_class] : cases) {
+        Profile played = profile(version, wished);
+        played.loader = loader;
+        EXPECT_EQ(java_to_play(played, record, main_class), java) << loader_name(loader) << " " << version;
     }
 }

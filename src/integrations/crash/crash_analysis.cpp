@@ -34,15 +34,14 @@ CrashSuggestion check_mods(std::string detail) { return {"Mods prüfen", std::mo
 
 struct Cause {
     std::vector<std::string_view> signs; // any of them, in lower case
-    std::string_view sign_beside_mods;   // counts only where "mod" stands too, however far away
     CrashAnalysis diagnosis;
-    bool report_decides = false; // its signs stand in many a log without harm
+    bool report_decides = false;            // its signs stand in many a log without harm
+    std::string_view sign_beside_mods = {}; // counts only where "mod" stands too, however far away
 };
 
 /// The first that fits is the cause.
 const Cause causes[] = {
     {{"lang.outofmemoryerror", "java heap space", "gc overhead limit exceeded"},
-     {},
      {CrashCategory::outOfMemory,
       "Minecraft hatte zu wenig RAM",
       "Das Spiel ist abgestürzt, weil der Java-Heap-Speicher erschöpft war. Erhöhe den maximalen RAM in den "
@@ -50,14 +49,12 @@ const Cause causes[] = {
       {more_memory, repair}}},
     {{"unsupportedclassversionerror", "has been compiled by a more recent version", "class file version",
       "vm' (java) "},
-     {},
      {CrashCategory::wrongJavaVersion,
       "Falsche Java-Version",
       "Das Spiel benötigt eine neuere Java-Version als die aktuell verwendete.",
       {other_java}}},
     {{"exception_access_violation", "segmentation fault",
       "a fatal error has been detected by the java runtime"},
-     {},
      {CrashCategory::nativeCrash,
       "JVM-Absturz (nativer Fehler)",
       "Die Java Virtual Machine ist durch einen nativen Fehler abgestürzt. Ursachen sind häufig veraltete "
@@ -65,32 +62,30 @@ const Cause causes[] = {
       {repair, new_drivers}}},
     {{"mixin apply failed", "mixin apply error", "mixinfailedexception", "mixinapplicationerror",
       "failed to apply mixin", "critical injection failure"},
-     {},
      {CrashCategory::mixinConflict,
       "Mixin-Konflikt zwischen Mods",
       "Zwei oder mehr Mods verändern dieselben Spielklassen und sind inkompatibel.",
       {check_mods("Prüfe, ob du inkompatible oder veraltete Mods installiert hast."), repair}}},
     {{"duplicate mod", "conflicting modid"},
-     "already present",
      {CrashCategory::modConflict,
       "Doppelte Mod-ID erkannt",
       "Eine Mod ist mehrfach im Profilordner vorhanden. Entferne doppelte Mod-Dateien.",
-      {check_mods("Öffne die Mod-Verwaltung und entferne doppelte Mod-Dateien.")}}},
-    {{"manifestentryverifier.<init>"}, {}, loader_error}, // Forge 34.1.27 to 36.2.25 on a newer Java 8
+      {check_mods("Öffne die Mod-Verwaltung und entferne doppelte Mod-Dateien.")}},
+     /*report_decides*/ false,
+     /*sign_beside_mods*/ "already present"},
+    {{"manifestentryverifier.<init>"}, loader_error}, // Forge 34.1.27 to 36.2.25 on a newer Java 8
     {{"incompatible mods found!", "incompatible mod set", "could not find required dependency",
       "missing required mod", "missing or unsupported mandatory dependencies", "\tcurrently, ",
       "nosuchmethoderror", "classnotfoundexception", "noclassdeffounderror"},
-     {},
      {CrashCategory::missingDependency,
       "Fehlende Mod-Abhängigkeit",
       "Eine installierte Mod benötigt eine andere Mod oder Version, die nicht vorhanden ist.",
       {check_mods("Prüfe in der Mod-Verwaltung, ob alle Abhängigkeiten installiert sind."), repair}},
-     true},
+     /*report_decides*/ true},
     {{"fmlmixinerrored", ".loaderexception", "modloadingexception", "mod loading error",
       "loading errors encountered"},
-     {},
      loader_error,
-     true},
+     /*report_decides*/ true},
 };
 
 /// In lower case.

@@ -273,7 +273,7 @@ SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_
         for (const UsableProfile& profile : resolve_usable_profiles(context, pack, warnings)) {
             if (profile.id != profile_id) continue;
             // No launch that applies the pack waits for it: to those it is a copy like any other.
-            const Profiles::AtWork kept = begin_whole_copy(context.profiles, profile_id, stop);
+            const Profiles::Kept kept = begin_whole_copy(context.profiles, profile_id, stop);
             Saved saved{profile.id, kept.game_dir, {}};
             for (const SyncCategory category : pack.categories.enabled()) {
                 for (const auto& [key, entry] : list_category(kept.game_dir, category, stop))

@@ -109,7 +109,7 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         detail = *question.answer->wait(stop);
         if (!is_whole && changes_game(work.profile, detail->modpack))
             check_services_answer(context, work, *detail, stop);
-        refresh_torvane_modpack(context.patient(), work, std::move(*state), *detail, stop);
+        bring_in_line(context.patient(), work, std::move(*state), *detail, stop);
     } catch (const Error& error) {
         if (is_whole && dynamic_cast<const LacksRequiredMod*>(&error)) return false; // it is played as it was
         const std::string which = mods.broken.empty() ? "" : " (beschädigt: " + listed(mods.broken) + ")";

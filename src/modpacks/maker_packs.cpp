@@ -226,12 +226,12 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
     if (changes_game(work.profile, detail.modpack)) check_services_answer(context, work, detail, stop);
-    return refresh_torvane_modpack(context.patient(), work, std::move(*state), detail, stop, job);
+    return bring_in_line(context.patient(), work, std::move(*state), detail, stop, job);
 }
 
-ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
-                                             TorvanePackState state, const TorvaneModpackDetail& detail,
-                                             std::stop_token stop, const QueuedJob& job) {
+ModpackInstallResult bring_in_line(const Context& context, const Profiles::AtWork& work,
+                                   TorvanePackState state, const TorvaneModpackDetail& detail,
+                                   std::stop_token stop, const QueuedJob& job) {
     wait_for_copies(context.profiles, work, stop);
     const Profile following = following_pack(context, work.profile, detail.modpack, stop);
     ModLookup lookup(context, detail);

@@ -42,10 +42,10 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
                                              const std::optional<std::string>& wanted_pack = {},
                                              const QueuedJob& job = {});
 
-/// The same for a caller that already holds the turn and has fetched the pack's detail.
-ModpackInstallResult refresh_torvane_modpack(const Context& context, const Profiles::AtWork& work,
-                                             TorvanePackState state,
-                                             const content::TorvaneModpackDetail& detail,
-                                             std::stop_token stop, const QueuedJob& job = {});
+/// The same for a caller that has the turn and the pack's detail, and has asked the services if the game
+/// changes (maker_services.h).
+ModpackInstallResult bring_in_line(const Context& context, const Profiles::AtWork& work,
+                                   TorvanePackState state, const content::TorvaneModpackDetail& detail,
+                                   std::stop_token stop, const QueuedJob& job = {});
 
 } // namespace modpacks

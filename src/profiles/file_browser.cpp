@@ -118,7 +118,7 @@ std::vector<std::string> copy_files_into_profile_folder(Profiles& profiles, cons
                                                         const std::string& relative_path,
                                                         const std::vector<std::string>& sources,
                                                         std::stop_token stop) {
-    const Profiles::AtWork target = profiles.keep_while_copying(profile_id, stop);
+    const Profiles::Kept target = profiles.keep_while_copying(profile_id, stop);
     const std::filesystem::path folder = folder_below(target.game_dir, relative_path);
     ensure_inside(folder, target.game_dir);
     if (!is_folder(folder)) throw Error("Zielordner existiert nicht.");

@@ -379,7 +379,7 @@ Profiles::AtWork Profiles::take_turn_between_games(const std::string& id, std::s
     return work;
 }
 
-Profiles::AtWork Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
+Profiles::Kept Profiles::keep_while_copying(const std::string& id, std::stop_token stop) {
     for (;;) {
         const std::filesystem::path game_dir = find_profile_with_game_dir(id).game_dir;
         OneAtATime::Turn turn = copies_.share(turn_of(game_dir), stop);

@@ -64,10 +64,16 @@ public:
                                               std::stop_token stop,
                                               MissingFolder missing = MissingFolder::refused);
 
+    /// No turn: others may work in the directory meanwhile.
+    struct Kept {
+        Profile profile;
+        std::filesystem::path game_dir;
+        OneAtATime::Turn copying;
+    };
     /// For copying files out of a profile or into it: as long as this is held they aren't deleted, so that no
     /// copy of what was left of them passes for whole, and none is left alone. Waits only for whoever holds
     /// one of the next two. Throws "Profil '<id>' nicht gefunden".
-    [[nodiscard]] AtWork keep_while_copying(const std::string& id, std::stop_token stop);
+    [[nodiscard]] Kept keep_while_copying(const std::string& id, std::stop_token stop);
     /// Waits until nobody copies files of this game directory. None begins to as long as this is held.
     [[nodiscard]] OneAtATime::Turn keep_from_copying(const std::filesystem::path& game_dir,
                                                      std::stop_token stop);

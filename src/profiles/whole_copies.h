@@ -6,8 +6,8 @@
 #include "profiles/profiles.h"
 
 /// Profiles::keep_while_copying, once the work that is under way in the game directory has ended.
-[[nodiscard]] inline Profiles::AtWork begin_whole_copy(Profiles& profiles, const std::string& id,
-                                                       std::stop_token stop) {
+[[nodiscard]] inline Profiles::Kept begin_whole_copy(Profiles& profiles, const std::string& id,
+                                                     std::stop_token stop) {
     const std::filesystem::path game_dir = profiles.find_profile_with_game_dir(id).game_dir;
     const OneAtATime::Turn turn = profiles.take_turns({game_dir}, stop);
     return profiles.keep_while_copying(id, stop);

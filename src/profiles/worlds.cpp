@@ -136,7 +136,7 @@ std::vector<WorldEntry> list_worlds(Profiles& profiles, const std::string& profi
 void delete_world_folder(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                          std::stop_token stop) {
     check_file_name(world_name);
-    const Profiles::AtWork profile = profiles.keep_while_copying(profile_id, stop);
+    const Profiles::Kept profile = profiles.keep_while_copying(profile_id, stop);
     const fs::path saves = profile.game_dir / "saves", world = find_world(saves, world_name);
     ensure_world_not_played(world);
     // At once, so that nobody exports or copies what is left of it.
@@ -150,7 +150,7 @@ void rename_world_folder(Profiles& profiles, const std::string& profile_id, cons
     const std::string target_name(trim(new_name));
     if (target_name.empty()) throw Error("Der Weltname darf nicht leer sein.");
     check_file_name(target_name);
-    const Profiles::AtWork profile = profiles.keep_while_copying(profile_id, stop);
+    const Profiles::Kept profile = profiles.keep_while_copying(profile_id, stop);
     const fs::path saves = profile.game_dir / "saves";
     const fs::path world = find_world(saves, world_name);
     if (target_name == world_name) return;
@@ -172,8 +172,8 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
                                         const std::optional<std::string>& target_name, std::stop_token stop) {
     check_file_name(world_name);
     if (target_name) check_file_name(*target_name);
-    const Profiles::AtWork source = profiles.keep_while_copying(source_profile_id, stop);
-    const Profiles::AtWork target = profiles.keep_while_copying(target_profile_id, stop);
+    const Profiles::Kept source = profiles.keep_while_copying(source_profile_id, stop);
+    const Profiles::Kept target = profiles.keep_while_copying(target_profile_id, stop);
     const fs::path world = find_world(source.game_dir / "saves", world_name);
     const bool is_named = target_name && !target_name->empty();
     ensure_world_not_played(world);
@@ -190,7 +190,7 @@ std::string copy_world_between_profiles(Profiles& profiles, const std::string& s
 void export_world_zip(Profiles& profiles, const std::string& profile_id, const std::string& world_name,
                       const fs::path& output, std::stop_token stop) {
     check_file_name(world_name);
-    const Profiles::AtWork source = profiles.keep_while_copying(profile_id, stop);
+    const Profiles::Kept source = profiles.keep_while_copying(profile_id, stop);
     const fs::path world = find_world(source.game_dir / "saves", world_name);
     if (lies_in(resolve_links(output), resolve_links(world))) {
         throw Error("Die Exportdatei darf nicht selbst ausgewählt sein");
@@ -204,7 +204,7 @@ void export_world_zip(Profiles& profiles, const std::string& profile_id, const s
 
 std::string import_world_zip(Profiles& profiles, const std::string& profile_id, const fs::path& archive,
                              const std::optional<std::string>& name, std::stop_token stop) {
-    const Profiles::AtWork target = profiles.keep_while_copying(profile_id, stop);
+    const Profiles::Kept target = profiles.keep_while_copying(profile_id, stop);
     const std::string folder = find_world_in(archive, stop);
 
     std::string wanted(trim(name.value_or("")));

@@ -97,7 +97,7 @@ ShareDrafts::ShareDrafts(Profiles& profiles, const RunningGames& games, const Se
       all_drafts_(profiles.user_folders().launcher_data_dir() / "profile-share-drafts") {}
 
 /// Kept from being changed by a modpack's update for as long as the result lasts.
-Profiles::AtWork ShareDrafts::load_share_source(const std::string& profile_id, std::stop_token stop) const {
+Profiles::Kept ShareDrafts::load_share_source(const std::string& profile_id, std::stop_token stop) const {
     validate_share_id(profile_id);
     if (games_.is_running_or_starting(profile_id)) throw Error("Das Quellprofil bitte zuerst beenden");
     profiles_.find_profile(profile_id); // throws "Profil nicht gefunden"

@@ -36,7 +36,7 @@ public:
     void remove_unfinished() const;
 
 private:
-    Profiles::AtWork load_share_source(const std::string& profile_id, std::stop_token stop) const;
+    Profiles::Kept load_share_source(const std::string& profile_id, std::stop_token stop) const;
     std::optional<std::filesystem::path> common_outfits_file() const;
     std::filesystem::path source_file(const std::filesystem::path& game_dir, const std::string& path) const;
     std::filesystem::path share_draft_dir(const std::string& draft_id) const;

@@ -79,7 +79,7 @@ TEST_F(WorldsInUseTest, NobodyWaitsForACopyAndNoneHoldsPartsOfTwoWorlds) {
 
     const std::string twin = create_profile("Zwilling", {{"gameDir", anna_dir.string() + "/."}});
     {
-        const Profiles::AtWork copy = profiles().keep_while_copying(twin, {});
+        const Profiles::Kept copy = profiles().keep_while_copying(twin, {});
         const Files before = contents_below(anna_dir);
         for (const std::string& answer :
              {say("apply_prepared_pack"), undo(backup), restore_snapshot(snapshot),
@@ -97,7 +97,7 @@ TEST_F(WorldsInUseTest, NobodyWaitsForACopyAndNoneHoldsPartsOfTwoWorlds) {
 
     fs::remove(anna_dir / "servers.dat");
     {
-        const Profiles::AtWork copy = profiles().keep_while_copying(anna, {});
+        const Profiles::Kept copy = profiles().keep_while_copying(anna, {});
         apply_at_launch();
     }
     const Value backups = on_pack("list_prepared_backups");

@@ -269,9 +269,9 @@ TEST_F(ProfilesTest, CopiesGoOnSideBySideAndOnlyADeletionOrUpdateWaitsForThem) {
     Profile twin = profiles.add_new_profile("twin", "", ModLoader::vanilla);
     twin.gameDir = dir.string() + "/.";
     profiles.replace_profile(twin);
-    std::optional<Profiles::AtWork> first = profiles.keep_while_copying(id, stopped()),
-                                    second = profiles.keep_while_copying(twin.id, stopped());
-    for (std::optional<Profiles::AtWork>* ended : {&first, &second}) {
+    std::optional<Profiles::Kept> first = profiles.keep_while_copying(id, stopped()),
+                                  second = profiles.keep_while_copying(twin.id, stopped());
+    for (std::optional<Profiles::Kept>* ended : {&first, &second}) {
         EXPECT_THROW(std::ignore = profiles.keep_from_copying(dir, stopped()), Stopped);
         EXPECT_FALSE(profiles.keep_from_copying_if_nobody_does({data, dir}));
         ended->reset();

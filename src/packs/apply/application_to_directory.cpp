@@ -88,7 +88,7 @@ std::string apply_pack_directory(const Context& context, const std::string& pack
     // Only now is anybody kept waiting, and from now on nobody else changes the directories.
     std::vector<fs::path> game_dirs = {game_dir};
     const auto outfits = plan_outfits_beside(context, pack, game_dir, stop);
-    if (outfits) game_dirs.push_back(outfits->game);
+    if (outfits) game_dirs.push_back(outfits->game_dir);
     const auto [turns, no_copies] = take_turns_between_games(context, game_dirs, stop);
     const PackLinksLock links = context.store.lock_links(pack_id, stop);
     context.store.find(pack_id); // nobody could undo what a deleted pack has written

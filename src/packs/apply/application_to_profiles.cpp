@@ -110,7 +110,7 @@ private:
             plan_shared_outfits(context_, pack_, launched_id_, stop);
         const bool has_outfits = outfits && (!launched_id_ || outfits->recorded != outfits->files ||
                                              outfits->owned != outfits->files);
-        if (has_outfits) game_dirs.push_back(outfits->game);
+        if (has_outfits) game_dirs.push_back(outfits->game_dir);
 
         tell(total_ - 1, "Sichern und anwenden");
         const OneAtATime::Turn turns = context_.profiles.take_turns(game_dirs, stop);

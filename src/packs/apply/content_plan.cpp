@@ -38,8 +38,8 @@ public:
     }
 
     /// For an entry that has no release any more.
-    void add_last(const std::vector<FetchedPackFile>& files) {
-        last_.insert(last_.end(), files.begin(), files.end());
+    void add_unavailable(const std::vector<FetchedPackFile>& files) {
+        unavailable_.insert(unavailable_.end(), files.begin(), files.end());
     }
 
     ContentPlan finish() {
@@ -47,10 +47,10 @@ public:
         for (const FetchedPackFile& file : beside_) {
             if (!versions_.contains(file.project())) add(file);
         }
-        for (const FetchedPackFile& file : last_) {
+        for (const FetchedPackFile& file : unavailable_) {
             if (!versions_.contains(file.project()) &&
                 !by_lower_path_.contains(to_lower_ascii(path_of(file))))
-                plan_.last_files[path_of(file)] = file.hash;
+                plan_.unavailable_files[path_of(file)] = file.hash;
         }
         return std::move(plan_);
     }
@@ -80,7 +80,7 @@ private:
     }
 
     ContentPlan plan_;
-    std::vector<FetchedPackFile> beside_, last_;
+    std::vector<FetchedPackFile> beside_, unavailable_;
     const Narrator& narrator_;
     std::map<std::string, std::string> versions_; // by project
     PackFileHashes by_lower_path_;
@@ -91,7 +91,7 @@ private:
 void ContentPlan::add_to(ProfileApplyPlan& plan) const {
     plan.files = files;
     plan.origins = origins;
-    for (const auto& [path, hash] : last_files) {
+    for (const auto& [path, hash] : unavailable_files) {
         const auto placed = plan.recorded.find(path);
         if (placed != plan.recorded.end() && placed->second == hash) plan.files[path] = hash;
     }
@@ -118,8 +118,8 @@ ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Nar
         });
 
     Gathering gathering(narrator);
-    std::map<std::string, std::vector<FetchedPackFile>>& last = chosen_[describe(game)];
-    std::map<std::string, std::vector<FetchedPackFile>> chosen;
+    std::map<std::string, std::vector<FetchedPackFile>>& chosen_before = chosen_[describe(game)];
+    std::map<std::string, std::vector<FetchedPackFile>> chosen_now;
     for (std::size_t index = 0; index < entries_.size(); ++index) {
         const PackMod& entry = entries_[index];
         narrator.next_entry(entry);
@@ -133,15 +133,16 @@ ContentPlan ContentPlanner::plan(const fs::path& game_dir, const Game& game, Nar
                                              [&] { return fetched.take(index, stop); });
             for (const std::string& title : found.missing) narrator.missing(entry, title);
             gathering.add(entry, found.files);
-            chosen[entry.key] = found.files;
+            chosen_now[entry.key] = found.files;
         } else if (entry.required) {
             throw Error(narrator.text_of(Fault::required_unavailable, entry.name));
         } else {
             narrator.unavailable(entry);
-            if (last.contains(entry.key)) gathering.add_last(chosen[entry.key] = last[entry.key]);
+            if (chosen_before.contains(entry.key))
+                gathering.add_unavailable(chosen_now[entry.key] = chosen_before[entry.key]);
         }
     }
-    if (!is_preview && std::exchange(last, chosen) != chosen)
+    if (!is_preview && std::exchange(chosen_before, chosen_now) != chosen_now)
         pass_over_errors([&] { write_json_atomic(chosen_file_, chosen_); });
     return gathering.finish();
 }

@@ -43,7 +43,7 @@ public:
 struct ContentPlan {
     PackFileHashes files;
     /// Of entries that have no release any more. What the pack has placed of these stays.
-    PackFileHashes last_files;
+    PackFileHashes unavailable_files;
     Origins origins;
 
     /// Adds all files to a plan that was just begun.

@@ -76,7 +76,7 @@ bool is_still_the_packs(const Context& context, const ProfileApplyPlan& plan, co
                         const std::stop_token& stop) {
     const auto recorded = plan.recorded.find(path);
     return ownership::is_content(path) && recorded != plan.recorded.end() &&
-           digest_capped(context.base.digests, plan.game / path, stop).sha256 == recorded->second;
+           digest_capped(context.base.digests, plan.game_dir / path, stop).sha256 == recorded->second;
 }
 
 /// The launcher itself sets them before each start. Were they a difference, a pack would replace the options
@@ -89,8 +89,8 @@ std::set<std::string_view> options_of_each_launch(const Context& context) {
 
 Decision decide(const Context& context, const ContentStore& store, const DataEntry& entry, const Game& game,
                 const ProfileApplyPlan& plan, const PresentWorlds& worlds, const std::stop_token& stop) {
-    const fs::path target = plan.game / entry.path, stored = store.path_of(entry.hash);
-    context.base.folders.ensure_path_not_linked(target, plan.game);
+    const fs::path target = plan.game_dir / entry.path, stored = store.path_of(entry.hash);
+    context.base.folders.ensure_path_not_linked(target, plan.game_dir);
     const bool exists = path_exists(target, Links::followed);
     const std::string world = world_of(entry.path), strategy = world.empty() ? entry.strategy : "replace";
     const bool keeps = strategy == "keep" && exists && !is_still_the_packs(context, plan, entry.path, stop);
@@ -163,7 +163,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
     });
     std::set<std::string> claimed;
     for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
-    const PresentWorlds worlds = look_at_worlds(context, entries, plan.game, cannot_merge, stop);
+    const PresentWorlds worlds = look_at_worlds(context, entries, plan.game_dir, cannot_merge, stop);
     for (const auto& [path, hash] : worlds.replaced) plan.owned[path] = hash;
     const WorkAhead<Decision> decisions(
         entries.size(), files_at_once, [&](std::size_t index, std::stop_token inner) {
@@ -217,7 +217,7 @@ Notes leave_changed_templates(const Context& context, const std::vector<PackMod>
     }
     Notes notes;
     for (const std::string& path : paths) {
-        if (may_replace(plan, path, state_of_target(context, plan.game, path, stop))) continue;
+        if (may_replace(plan, path, state_of_target(context, plan.game_dir, path, stop))) continue;
         plan.owned.erase(path);
         plan.files.erase(path);
         notes.push_back(kept_note(path));
@@ -279,9 +279,10 @@ std::string preview_pack_data(const Context& context, const std::string& pack_id
             std::back_inserter(lines));
     }
     if (const std::optional<ProfileApplyPlan> outfits = plan_shared_outfits(context, pack, {}, stop)) {
-        lines.push_back("Gemeinsame Outfits für Launcher und Mods: " + to_valid_utf8(outfits->game.native()) +
-                        " · " + std::to_string(outfits->files.size()) +
-                        " Dateien übernehmen (Behalten lässt bestehende Outfits unverändert)");
+        lines.push_back(
+            "Gemeinsame Outfits für Launcher und Mods: " + to_valid_utf8(outfits->game_dir.native()) + " · " +
+            std::to_string(outfits->files.size()) +
+            " Dateien übernehmen (Behalten lässt bestehende Outfits unverändert)");
     }
     return join(lines, "\n");
 }

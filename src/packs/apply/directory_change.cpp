@@ -18,7 +18,7 @@ using ownership::Arrival, ownership::Departure, ownership::Fate, ownership::Want
 DirectoryChange::DirectoryChange(const Context& context, const OpenPack& pack, const ProfileApplyPlan& plan,
                                  const OneAtATime::Turn& turn, ownership::Bringer::Kind kind)
     : context_(context), store_(pack.folder.files), plan_(plan), bringer_{kind, pack.record.id},
-      files_(context.base, plan.game, context.profiles.playing_in(plan.game), turn) {
+      files_(context.base, plan.game_dir, context.profiles.playing_in(plan.game_dir), turn) {
     const auto paths = std::views::keys(plan.files);
     files_.belong_together({paths.begin(), paths.end()}, ownership::Listed::once_each);
 }
@@ -53,7 +53,7 @@ bool DirectoryChange::is_due(const std::stop_token& stop) const {
                                }) ||
            std::ranges::any_of(plan_.owned, [&](const auto& owned) {
                return !plan_.files.contains(owned.first) &&
-                      path_exists(plan_.game / owned.first, Links::followed);
+                      path_exists(plan_.game_dir / owned.first, Links::followed);
            });
 }
 
@@ -68,17 +68,18 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
         if (world_of(path).empty())
             departures.push_back({path, {.sha256 = hash}});
         else
-            of_worlds.push_back(plan_.game / path); // a world goes whole, whoever has brought it
+            of_worlds.push_back(plan_.game_dir / path); // a world goes whole, whoever has brought it
     }
     change_ = files_.plan(bringer_, std::move(arrivals), departures, stop);
     for (const fs::path& file : of_worlds) change_->files.push_back({file, FileChange::Removal{}});
     rely_on_present_files(*change_);
 
-    UndoTarget target{plan_.game, plan_.ownership, {}, {}, {}};
+    UndoTarget target{plan_.game_dir, plan_.ownership, {}, {}, {}};
     for (const FileChange& file : change_->files) {
         if (std::holds_alternative<FileChange::Bytes>(file.content)) continue; // a record
-        const std::string path = file.target.lexically_relative(plan_.game);
-        const TargetState& before = target.before[path] = state_of_target(context_, plan_.game, path, stop);
+        const std::string path = file.target.lexically_relative(plan_.game_dir);
+        const TargetState& before = target.before[path] =
+            state_of_target(context_, plan_.game_dir, path, stop);
         if (!ownership::is_content(path) && !may_replace(plan_, path, before))
             throw ownership::ChangedMeanwhile(file.target);
         target.after[path] = state_after(file, stop);
@@ -95,7 +96,7 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
         ++place;
     }
 
-    context_.base.folders.ensure_path_not_linked(plan_.ownership, plan_.game);
+    context_.base.folders.ensure_path_not_linked(plan_.ownership, plan_.game_dir);
     if (path_exists(plan_.ownership, Links::followed)) {
         const std::string bytes = read_file_capped(plan_.ownership, largest_list);
         target.previous_ownership.emplace(bytes.begin(), bytes.end());

@@ -22,7 +22,7 @@ using PackFileHashes = std::map<std::string, std::string>;
 using Origins = std::map<std::string, ownership::ContentIndexEntry>;
 
 struct ProfileApplyPlan {
-    std::filesystem::path game;
+    std::filesystem::path game_dir;
     std::filesystem::path ownership;
     PackFileHashes recorded; // what the ownership file says
     PackFileHashes owned;    // what may be replaced or removed, as long as it still has this content

@@ -58,12 +58,12 @@ void check_profile_targets(const Context& context, const ProfileApplyPlan& plan,
     for (const PackFileHashes* hashes : {&plan.owned, &plan.files}) {
         for (const auto& [path, hash] : *hashes) {
             if (ownership::is_content(path))
-                context.base.folders.ensure_path_not_linked(plan.game / path, plan.game);
+                context.base.folders.ensure_path_not_linked(plan.game_dir / path, plan.game_dir);
             else
                 paths.emplace(path, std::nullopt);
         }
     }
-    for (const auto& [path, state] : states_of(context, plan.game, paths, std::move(stop))) {
+    for (const auto& [path, state] : states_of(context, plan.game_dir, paths, std::move(stop))) {
         if (!may_replace(plan, path, state)) fail_changed_locally(path);
     }
 }
@@ -135,7 +135,7 @@ std::optional<fs::path> apply_pack_files_to_profiles(const Context& context, con
         try {
             directory.enter_into_index();
         } catch (const Error& error) {
-            not_indexed[plans[index].game] = error.what();
+            not_indexed[plans[index].game_dir] = error.what();
         }
         ++index;
     }

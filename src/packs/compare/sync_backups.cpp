@@ -145,7 +145,7 @@ public:
         std::erase_if(arrivals, [&](const ownership::Arrival& file) {
             return failed_worlds.contains(world_of(file.path));
         });
-        for (const ownership::Arrival& file : arrivals) restored_.push_back(file.path);
+        for (const ownership::Arrival& file : arrivals) coming_back_.push_back(file.path);
         change_ = files_.plan({ownership::Bringer::Kind::pack, pack_id}, std::move(arrivals), {}, stop);
         remove_rest_of_worlds(stop);
         leave_out_played_worlds();
@@ -176,7 +176,7 @@ public:
         } catch (const Error& error) {
             return note_failure(profile_.name, error);
         }
-        for (const std::string& path : restored_)
+        for (const std::string& path : coming_back_)
             report_.actions.push_back(
                 {SyncCategory::configs, to_valid_utf8(path), "restore", std::nullopt, profile_.name});
     }
@@ -208,19 +208,19 @@ private:
 
     std::set<std::string> worlds() const {
         std::set<std::string> worlds;
-        for (const std::string& path : restored_) worlds.insert(world_of(path));
+        for (const std::string& path : coming_back_) worlds.insert(world_of(path));
         worlds.erase("");
         return worlds;
     }
 
     /// Regions of two worlds don't fit together.
     void remove_rest_of_worlds(const std::stop_token& stop) {
-        const std::set<std::string> restored(restored_.begin(), restored_.end());
+        const std::set<std::string> coming_back(coming_back_.begin(), coming_back_.end());
         for (const std::string& world : worlds()) {
             if (!is_folder(game_dir_ / world)) continue;
             for (const FolderEntry& file :
                  list_files_recursive(game_dir_ / world, Unreadable::passed_over, stop).files) {
-                if (!restored.contains(world + file.name))
+                if (!coming_back.contains(world + file.name))
                     change_->files.push_back({game_dir_ / world / file.name, FileChange::Removal{}});
             }
         }
@@ -232,7 +232,7 @@ private:
                 ensure_world_not_played(game_dir_ / world);
             } catch (const Error& error) {
                 note_failure(world, error);
-                std::erase_if(restored_, [&](const std::string& path) { return path.starts_with(world); });
+                std::erase_if(coming_back_, [&](const std::string& path) { return path.starts_with(world); });
                 const auto is_inside = [&](const fs::path& path) { return lies_in(path, game_dir_ / world); };
                 std::erase_if(change_->files, [&](const auto& file) { return is_inside(file.target); });
                 std::erase_if(change_->placed, [&](const auto& file) { return is_inside(file.first); });
@@ -253,7 +253,7 @@ private:
     SyncRestoreReport& report_;
     ownership::GameFiles files_;
     const ownership::IndexEntries index_;
-    std::vector<std::string> restored_;
+    std::vector<std::string> coming_back_;
     std::optional<ownership::Change> change_;
 };
 
@@ -273,7 +273,7 @@ SyncUnlinkResult unlink_profile(const Context& context, const std::string& pack_
         for (const UsableProfile& profile : resolve_usable_profiles(context, pack, warnings)) {
             if (profile.id != profile_id) continue;
             // No launch that applies the pack waits for it: to those it is a copy like any other.
-            const Profiles::AtWork kept = begin_whole_copy(context.profiles, profile_id, stop);
+            const Profiles::Kept kept = begin_whole_copy(context.profiles, profile_id, stop);
             Saved saved{profile.id, kept.game_dir, {}};
             for (const SyncCategory category : pack.categories.enabled()) {
                 for (const auto& [key, entry] : list_category(kept.game_dir, category, stop))

@@ -432,10 +432,7 @@ private:
 
     // ---------------------------------------------------------------------------------------------------
 
-    const std::string& game() {
-        if (!game_) game_ = files_.records_.game();
-        return *game_;
-    }
+    const std::string& game() const { return files_.records_.game(); }
 
     void enter(const Arrival& arrival) {
         if (!arrival.origin || !is_content(arrival.path)) return;
@@ -484,7 +481,6 @@ private:
     std::set<std::string> leaving_, replaced_, targets_, no_longer_servers_;
     std::multimap<std::string, std::string> targets_in_lower_case_;
     std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
-    std::optional<std::string> game_;
 };
 
 Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,

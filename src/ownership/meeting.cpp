@@ -114,7 +114,7 @@ std::vector<Replacement> GameFiles::owed_by(const std::string& path) const {
     // And what has stood for that since.
     const auto first = std::ranges::find_if(owed, [&](const Replacement& replaced) {
         return !records_.owners_of(replaced.path, replaced.digests()).empty() ||
-               (!replaced.playersGame.empty() && replaced.playersGame == records_.game());
+               records_.is_still_played(replaced.playersGame);
     });
     owed.erase(owed.begin(), first);
     return owed;

@@ -426,8 +426,7 @@ private:
     bool stays_the_players(const std::string& name) {
         if (bringer_.kind == Kind::undo || !is_content(name) || gives_place_back(name)) return false;
         if (bringer_.kind == Kind::server) return !files_.owed_for(name).empty();
-        const std::string players_game = notes_.players_game_of(name);
-        return !players_game.empty() && players_game == game();
+        return files_.records_.is_still_played(notes_.players_game_of(name));
     }
 
     // ---------------------------------------------------------------------------------------------------

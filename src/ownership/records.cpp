@@ -117,6 +117,13 @@ const std::string& Records::game() const {
     return game_;
 }
 
+bool Records::is_still_played(std::string_view games) const {
+    const std::vector<std::string_view> now = split(game(), ',');
+    return !games.empty() && std::ranges::any_of(split(games, ','), [&](std::string_view one) {
+        return std::ranges::any_of(now, [&](std::string_view other) { return trim(one) == trim(other); });
+    });
+}
+
 void Records::expect_game(const std::string& profile_id, const std::string& version,
                           std::string_view loader) {
     expected_games_[profile_id] = game_text(version, loader);

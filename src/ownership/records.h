@@ -58,6 +58,8 @@ public:
     bool is_only_the_makers(const std::string& path) const;
     /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does. Read once.
     const std::string& game() const;
+    /// Whether one of these, as game() told them once, still is. Several profiles may play there.
+    bool is_still_played(std::string_view games) const;
     /// Before the first game(): it tells that this profile plays another one already.
     void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
     /// Whether the first pack stands before the second in the player's list.

@@ -64,6 +64,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
     const auto is_its_own = [&](const std::string& path) {
         return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
     };
+    std::set<std::string> servers; // asked about once each: a stranger's record may repeat them
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements().all()) {
         if (replaced.path != name || !are_equal(replaced.digests(), wanted.digests).value_or(!kinds.any()))
@@ -71,7 +72,7 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         if (lie_side_by_side(replaced.by, name)) continue;
         // A server's goes with the next one, and then nothing would be there.
         if (replaced.onlyFor == for_everybody && records_.is_a_servers(replaced.by) &&
-            std::ranges::count(owed_by(replaced.by), replaced) == 0)
+            (!servers.insert(replaced.by).second || std::ranges::count(owed_by(replaced.by), replaced) == 0))
             continue;
         const bool is_second = comes_first(replaced.by, name);
         // Else the maker and a pack, who have two files of one name, would replace each other's at each
@@ -113,7 +114,7 @@ std::vector<Replacement> GameFiles::owed_by(const std::string& path) const {
     // And what has stood for that since.
     const auto first = std::ranges::find_if(owed, [&](const Replacement& replaced) {
         return !records_.owners_of(replaced.path, replaced.digests()).empty() ||
-               (!replaced.playersGame.empty() && replaced.playersGame == records_.game());
+               records_.is_still_played(replaced.playersGame);
     });
     owed.erase(owed.begin(), first);
     return owed;

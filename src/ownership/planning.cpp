@@ -427,16 +427,12 @@ private:
     bool stays_the_players(const std::string& name) {
         if (bringer_.kind == Kind::undo || !is_content(name) || gives_place_back(name)) return false;
         if (bringer_.kind == Kind::server) return !files_.owed_for(name).empty();
-        const std::string players_game = notes_.players_game_of(name);
-        return !players_game.empty() && players_game == game();
+        return files_.records_.is_still_played(notes_.players_game_of(name));
     }
 
     // ---------------------------------------------------------------------------------------------------
 
-    const std::string& game() {
-        if (!game_) game_ = files_.records_.game();
-        return *game_;
-    }
+    const std::string& game() const { return files_.records_.game(); }
 
     void enter(const Arrival& arrival) {
         if (!arrival.origin || !is_content(arrival.path)) return;
@@ -485,7 +481,6 @@ private:
     std::set<std::string> leaving_, replaced_, targets_, no_longer_servers_;
     std::multimap<std::string, std::string> targets_in_lower_case_;
     std::map<std::string, std::string> by_mod_id_; // the names of what is to be placed
-    std::optional<std::string> game_;
 };
 
 Change GameFiles::plan(const Bringer& bringer, std::vector<Arrival> arrivals,

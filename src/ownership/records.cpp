@@ -100,18 +100,28 @@ void Records::read_packs(const fs::path& data_dir, const fs::path& game_dir,
     }
 }
 
-std::string Records::game() const {
-    std::set<std::string> games;
-    const json::Value profiles = read_value(data_dir_ / "profiles.json");
-    for (const json::Value& profile : list_at(profiles, "profiles")) {
-        const std::string id = profile.text_at("id");
-        if (std::ranges::count(profile_ids_, id) == 0) continue;
-        const auto expected = expected_games_.find(id);
-        games.insert(expected != expected_games_.end()
-                         ? expected->second
-                         : game_text(profile.text_at("version"), profile.text_at("loader")));
-    }
-    return join({games.begin(), games.end()}, ", ");
+const std::string& Records::game() const {
+    std::call_once(game_is_read_, [&] {
+        std::set<std::string> games;
+        const json::Value profiles = read_value(data_dir_ / "profiles.json");
+        for (const json::Value& profile : list_at(profiles, "profiles")) {
+            const std::string id = profile.text_at("id");
+            if (std::ranges::count(profile_ids_, id) == 0) continue;
+            const auto expected = expected_games_.find(id);
+            games.insert(expected != expected_games_.end()
+                             ? expected->second
+                             : game_text(profile.text_at("version"), profile.text_at("loader")));
+        }
+        game_ = join({games.begin(), games.end()}, ", ");
+    });
+    return game_;
+}
+
+bool Records::is_still_played(std::string_view games) const {
+    const std::vector<std::string_view> now = split(game(), ',');
+    return !games.empty() && std::ranges::any_of(split(games, ','), [&](std::string_view one) {
+        return std::ranges::any_of(now, [&](std::string_view other) { return trim(one) == trim(other); });
+    });
 }
 
 void Records::expect_game(const std::string& profile_id, const std::string& version,

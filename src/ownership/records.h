@@ -16,6 +16,7 @@
 
 #include <filesystem>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -55,9 +56,11 @@ public:
     /// Whether it is mandatory, and hadn't lain there before, or only offered, switched on and nobody
     /// else's. Such a mod doesn't leave with the profile: each gets its own.
     bool is_only_the_makers(const std::string& path) const;
-    /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does.
-    std::string game() const;
-    /// From now on game() tells that this profile plays another one already.
+    /// Which game is played there, such as "1.20.4 fabric"; empty when no profile does. Read once.
+    const std::string& game() const;
+    /// Whether one of these, as game() told them once, still is. Several profiles may play there.
+    bool is_still_played(std::string_view games) const;
+    /// Before the first game(): it tells that this profile plays another one already.
     void expect_game(const std::string& profile_id, const std::string& version, std::string_view loader);
     /// Whether the first pack stands before the second in the player's list.
     bool comes_before(const std::string& pack_id, const std::string& other_id) const;
@@ -79,6 +82,8 @@ private:
     std::set<std::string> visited_, offered_, laid_there_;
     std::vector<std::string> pack_ids_;                 // in the order of the player's list
     std::map<std::string, std::string> expected_games_; // by profile
+    mutable std::once_flag game_is_read_;
+    mutable std::string game_;
 };
 
 /// The record of the server's pack without these files; nothing when it names none of them.

@@ -797,10 +797,14 @@ TEST_F(MovingPackTest, WhatStandsForAModOfThePlayersStaysHisInTheNewGame) {
         modrinth.add_version(
             {.id = version, .project = "x", .filename = version + ".jar", .bytes = jar_of(version)});
     put_file(dir / "mods/x-1.jar", jar_of("x-1"));
+    const Object in_the_same_folder{
+        {"loader", "fabric"}, {"loaderVersion", "0.15.7"}, {"gameDir", dir.native()}};
+    const std::string other = create_profile("Daneben", in_the_same_folder);
     for_profile("get_installed_mods");
     publish(2, "1.21.1", {platform_mod("modrinth", "x-2")});
     launch();
     EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "x-2.jar"}));
+    modpacks::check_before_launch(launcher().rooms().modpacks.context, other, {}, {}); // follows it
     publish(3, "1.21.1");
     launch();
     EXPECT_EQ(mods(), (Names{"c-3.jar", "l-3.jar", "m-3.jar", "x-2.jar"}));

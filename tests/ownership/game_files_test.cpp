@@ -486,6 +486,26 @@ TEST_F(GameFilesTest, TheLaunchersOwnRecordsAreNobodysToBringOrTake) {
     EXPECT_FALSE(fs::exists(dir / "modpack_source.json"));
 }
 
+/// The records may have come with a stranger's profile.
+TEST_F(GameFilesTest, AnEndlessListOfReplacedFilesHoldsNobodyUp) {
+    put("mods/b.jar", "b-1");
+    put_file(dir / ".torvane/server-pack.json", R"({"files":[{"filename":"b.jar"}]})");
+    const std::string wanted = digests_of(jar("a-1")).sha256;
+    json::Array replaced;
+    for (int number = 0; number < 400; ++number)
+        replaced.push_back(json::Object{{"path", "mods/a.jar"},
+                                        {"by", "mods/b.jar"},
+                                        {"sha1", std::to_string(number)},
+                                        {"sha256", wanted},
+                                        {"sha512", ""},
+                                        {"playersGame", "another"}});
+    put_file(dir / ".torvane/replaced-files.json", json::write_compact_json(replaced));
+    const GameFiles files(base(), dir, profiles().playing_in(dir));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(files.fate_of({Kind::modpack}, {"mods/a.jar", {.sha256 = wanted}, {}}, {}), Fate::comes);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+}
+
 TEST_F(GameFilesTest, WhatAnotherLauncherIsWritingInTheSameFolderIsLeftAlone) {
     put("mods/a-1.jar.torvane-tmp", "a-1");
     work({Kind::player}, {arrival("mods/b.jar", "b-1")});

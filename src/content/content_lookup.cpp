@@ -215,18 +215,24 @@ ContentLookup::lookup_installed_content_metadata(const std::string& profile_id, 
 }
 
 void ContentLookup::identify_files(const fs::path& game_dir, std::stop_token stop) {
+    identify_files(ownership::GameFiles(base_, game_dir, {}), stop);
+}
+
+bool ContentLookup::identify_files(const ownership::GameFiles& files, std::stop_token stop) {
     std::deque<ProfileContentItem> items;
     std::deque<Candidate> held;
     Candidates unknown;
     pass_over_errors([&] {
-        for (const fs::path path : ownership::GameFiles(base_, game_dir, {}).unknown_files()) {
+        for (const fs::path path : files.unknown_files()) {
             const ContentType& type = content_type(type_of_folder(path.parent_path().native()));
             if (!is_valid_utf8(path.native()) || !is_listed_as(type, path.filename().native())) continue;
             unknown.push_back(
-                &held.emplace_back(Candidate{items.emplace_back(item_at(path)), game_dir / path}));
+                &held.emplace_back(Candidate{items.emplace_back(item_at(path)), files.game_dir / path}));
         }
-        record_identified(game_dir, ask_once(unknown, stop), Misfiled::stays);
+        unknown = ask_once(unknown, stop);
+        record_identified(files.game_dir, unknown, Misfiled::stays);
     });
+    return !unknown.empty();
 }
 
 void ContentLookup::find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop) {
@@ -316,6 +322,7 @@ void ContentLookup::identify_on_curseforge(const ByFingerprint& files, std::stop
 /// The platforms have taken their time: a file that was replaced or recorded meanwhile is left alone.
 void ContentLookup::record_identified(const fs::path& game_dir, const Candidates& candidates,
                                       Misfiled misfiled) const {
+    if (candidates.empty()) return;
     const StoreLock lock(game_dir);
     const ownership::ContentIndex index(game_dir, base_.clock, base_.log);
     const ownership::IndexEntries recorded = index.load_content_index();

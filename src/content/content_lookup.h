@@ -13,6 +13,7 @@
 
 namespace ownership {
 struct Arrival;
+class GameFiles;
 }
 
 namespace content {
@@ -41,6 +42,9 @@ public:
     /// that doesn't tell fails nothing and is waited for as ShortPatience says; what none knows is asked for
     /// once.
     void identify_files(const std::filesystem::path& game_dir, std::stop_token stop);
+    /// The same for whoever has looked there already. False when there was nothing to ask, so that another
+    /// look would find the same.
+    bool identify_files(const ownership::GameFiles& files, std::stop_token stop);
     /// The same for what is about to come: fetched or unpacked files whose origin isn't known get it.
     void find_origins(std::vector<ownership::Arrival>& arrivals, std::stop_token stop);
 

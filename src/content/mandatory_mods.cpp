@@ -288,20 +288,29 @@ private:
             if (fates_[i] == Fate::comes && mods_[i].project) projects.insert(*mods_[i].project);
         }
         if (!projects.empty()) titles_ = room_.lookup_.titles_of(projects, stop_);
-        // All before the first download, which may leave a slow line no room for them.
-        std::vector<char> answers(mods_.size());
-        run_parallel(mods_.size(), questions_at_once, stop_, [&](std::size_t i, std::stop_token inner) {
+        // Each host is asked once, and all before the first download: a slow line has no room for more.
+        struct Host {
+            std::string url; // of one of its files
+            bool answers = false;
+        };
+        std::map<std::string, Host> hosts;
+        for (std::size_t i = 0; i < mods_.size(); ++i) {
             if (fates_[i] == Fate::comes)
-                pass_over_errors([&] { answers[i] = host_answers(mods_[i].url, inner); });
+                pass_over_errors([&] { hosts.try_emplace(host_of(mods_[i]), Host{mods_[i].url}); });
+        }
+        run_parallel(hosts.size(), questions_at_once, stop_, [&](std::size_t i, std::stop_token inner) {
+            auto& [name, host] = *std::next(hosts.begin(), static_cast<std::ptrdiff_t>(i));
+            host.answers = host_answers(name, host.url, inner);
         });
         const FolderInMaking fetched(work_.game_dir / ".torvane");
         std::mutex placing;
         run_parallel(mods_.size(), room_.access_.write_concurrency_limit(16), stop_,
                      [&](std::size_t i, std::stop_token inner) {
-                         if (!answers[i]) return;
+                         if (fates_[i] != Fate::comes) return;
                          const MandatoryMod& mod = mods_[i];
                          const fs::path file = fetched.path() / mod.filename;
                          pass_over_errors([&] {
+                             if (!hosts.at(host_of(mod)).answers) return;
                              http::ReceivedFile received =
                                  room_.access_.download_with_retries(mod.url, {file, mod.expected}, inner);
                              const Digests digests = received.keep();
@@ -312,10 +321,12 @@ private:
                      });
     }
 
+    static std::string host_of(const MandatoryMod& mod) { return http::Address::parse(mod.url).host; }
+
     /// Else a launch would wait for the three attempts of a download that hears nothing. Any other failure is
     /// for these to get over.
-    bool host_answers(const std::string& url, std::stop_token stop) const {
-        return room_.patience_.ask(http::Address::parse(url).host, stop, [&](std::stop_token inner) {
+    bool host_answers(const std::string& host, const std::string& url, std::stop_token stop) const {
+        return room_.patience_.ask(host, stop, [&](std::stop_token inner) {
             try {
                 room_.access_.send({.method = "HEAD", .url = url, .time_limit = std::chrono::seconds(5)},
                                    inner, http::Admission::awaited_unless_paused);

@@ -75,18 +75,16 @@ bool Receiver::is_there_already(const ownership::Wanted& wanted, std::stop_token
     const ContentType& type = content_type(type_of_folder(folder));
     // Without one, any file of that name would do.
     const bool has_digest = ownership::are_equal(wanted.digests, wanted.digests).has_value();
-    const auto look = [&] {
+    for (bool all_are_known = false;; all_are_known = true) {
         const ownership::GameFiles files(base_, content.game_dir, profiles_.playing_in(content.game_dir));
         const ownership::Fate fate = files.fate_of({Kind::player}, wanted, stop);
         if (!is_listed_as(type, filename)) {
             for (const std::string& other : files.other_versions_of(wanted, stop))
                 refuse_other_folder(fs::path(other).filename(), type, filename, type);
         }
-        return fate == ownership::Fate::is_there && has_digest;
-    };
-    if (look()) return true;
-    lookup_.identify_files(content.game_dir, stop);
-    return look();
+        if (fate == ownership::Fate::is_there && has_digest) return true;
+        if (all_are_known || !lookup_.identify_files(files, stop)) return false;
+    }
 }
 
 bool Receiver::is_deleted() const { return was_there && profiles_.load_profile_store().find(id) == nullptr; }

@@ -93,6 +93,7 @@ TEST_F(MandatoryModsTest, ASilentHostIsAskedBrieflyBeforeAnythingIsFetchedAndThe
     internet.answer("silent.example.net", "*", PretendedAnswer{.delay_milliseconds = 1'000'000});
     const Array list{
         file("core-2.jar", {{"name", "Core"}, {"downloadUrl", "https://silent.example.net/core-2.jar"}}),
+        file("fast.jar", {{"name", "Fast"}, {"downloadUrl", "https://silent.example.net/fast.jar"}}),
         file("more.jar")};
     {
         const std::jthread time([&] {
@@ -105,10 +106,11 @@ TEST_F(MandatoryModsTest, ASilentHostIsAskedBrieflyBeforeAnythingIsFetchedAndThe
     EXPECT_EQ(mods(), (Names{"core.jar", "more.jar"}));
     EXPECT_EQ(internet.requests("silent.example.net").size(), 1u);
 
-    internet.answer("silent.example.net", "*", PretendedAnswer{.body = jar_of("core-2.jar")});
+    for (const std::string name : {"core-2.jar", "fast.jar"})
+        internet.answer("silent.example.net", "/" + name, PretendedAnswer{.body = jar_of(name)});
     clock().advance(std::chrono::minutes(5));
-    EXPECT_EQ(sync(list), "1");
-    EXPECT_EQ(mods(), (Names{"core-2.jar", "more.jar"}));
+    EXPECT_EQ(sync(list), "2");
+    EXPECT_EQ(mods(), (Names{"core-2.jar", "fast.jar", "more.jar"}));
 }
 
 TEST_F(MandatoryModsTest, AFileOfTheUsersThatAppearsWhileItsNamesakeDoesNotComeStaysHis) {

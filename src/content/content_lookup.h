@@ -14,7 +14,7 @@
 namespace ownership {
 struct Arrival;
 class GameFiles;
-}
+} // namespace ownership
 
 namespace content {
 

@@ -194,7 +194,7 @@ std::string ContentInstallation::update_installed_content(const std::string& pro
                                                           const std::string& version_id,
                                                           std::stop_token stop) {
     const Receiver into = receiver(profile_id);
-    const std::vector<ProfileContentItem> items = into.content.list_installed_content();
+    const std::vector<ProfileContentItem> items = into.content.list_installed_content(filename);
     const auto old = std::ranges::find_if(
         items, [&](const ProfileContentItem& item) { return item.enabled && item.filename == filename; });
     if (old == items.end()) throw Error(not_found);

@@ -73,7 +73,7 @@ InstalledContent::InstalledContent(Foundation& base, const std::string& profile_
 InstalledContent::InstalledContent(Foundation& base, Profiles& profiles, const std::string& profile_id)
     : InstalledContent(base, profile_id, profile_game_dir(profiles, profile_id)) {}
 
-std::vector<ProfileContentItem> InstalledContent::list_installed_content() const {
+std::vector<ProfileContentItem> InstalledContent::list_installed_content(std::string_view filename) const {
     const std::set<std::string> required = load_required_mod_files();
     const ownership::IndexEntries entries = index.load_content_index();
     std::vector<ProfileContentItem> items;
@@ -82,7 +82,7 @@ std::vector<ProfileContentItem> InstalledContent::list_installed_content() const
         if (!is_folder(folder)) continue;
         for (const FolderEntry& file : list_folder(folder)) {
             if (file.kind != FolderEntry::Kind::file || !is_valid_utf8(file.name) ||
-                !is_listed_as(type, file.name))
+                !is_listed_as(type, file.name) || (!filename.empty() && file.name != filename))
                 continue;
             ProfileContentItem item =
                 item_for(type, file.name, file.is_link ? size_or_0(folder / file.name) : file.size);

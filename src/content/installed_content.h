@@ -23,8 +23,8 @@ public:
     const std::filesystem::path game_dir;
     const ownership::ContentIndex index;
 
-    /// The mandatory mods first, then by name.
-    std::vector<ProfileContentItem> list_installed_content() const;
+    /// The mandatory mods first, then by name. With `filename`, only what is called so.
+    std::vector<ProfileContentItem> list_installed_content(std::string_view filename = {}) const;
     std::filesystem::path path_of(const ProfileContentItem& item) const {
         return game_dir / item.folder / item.filename;
     }

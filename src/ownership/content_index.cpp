@@ -8,9 +8,12 @@ namespace {
 
 using Stored = std::vector<ContentIndexEntry>;
 
-IndexEntries by_key(const Stored& stored) {
+IndexEntries by_key(Stored stored) {
     IndexEntries entries;
-    for (const ContentIndexEntry& entry : stored) entries[index_key(entry.folder, entry.filename)] = entry;
+    for (ContentIndexEntry& entry : stored) {
+        std::string key = index_key(entry.folder, entry.filename);
+        entries[std::move(key)] = std::move(entry);
+    }
     return entries;
 }
 
@@ -37,22 +40,23 @@ IndexEntries ContentIndex::load_content_index() const { return by_key(store_.loa
 
 void ContentIndex::record_content_index_entries(const std::vector<ContentIndexEntry>& entries) const {
     if (entries.empty()) return;
-    store_.change([&](Stored& stored) {
-        IndexEntries known = by_key(stored);
-        for (const ContentIndexEntry& fresh : entries) {
-            ContentIndexEntry& entry = known[index_key(fresh.folder, fresh.filename)];
-            const bool is_the_same = entry.source == fresh.source && entry.projectId == fresh.projectId;
-            const ContentIndexEntry before = std::exchange(entry, fresh);
-            entry.filename = without_disabled(fresh.filename);
-            if (entry.title.empty())
-                entry.title =
-                    is_the_same ? before.title : std::filesystem::path(entry.filename).stem().native();
-            if (!is_the_same) continue;
+    const StoreLock held = store_.lock();
+    IndexEntries known = by_key(store_.read_or_set_aside().value_or(Stored()));
+    bool is_changed = false;
+    for (const ContentIndexEntry& fresh : entries) {
+        ContentIndexEntry& entry = known[index_key(fresh.folder, fresh.filename)];
+        const bool is_the_same = entry.source == fresh.source && entry.projectId == fresh.projectId;
+        const ContentIndexEntry before = std::exchange(entry, fresh);
+        entry.filename = without_disabled(fresh.filename);
+        if (entry.title.empty())
+            entry.title = is_the_same ? before.title : std::filesystem::path(entry.filename).stem().native();
+        if (is_the_same) {
             if (!entry.summary) entry.summary = before.summary;
             if (!entry.iconUrl) entry.iconUrl = before.iconUrl;
         }
-        stored = sorted_ignoring_case(std::move(known));
-    });
+        is_changed |= entry != before;
+    }
+    if (is_changed) store_.overwrite(sorted_ignoring_case(std::move(known)));
 }
 
 } // namespace ownership

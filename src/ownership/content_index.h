@@ -24,6 +24,7 @@ struct ContentIndexEntry {
     // Of the content that it was made for, as far as it is known.
     std::uint64_t size = 0;
     std::string digest = {}; // as a service publishes it
+    bool operator==(const ContentIndexEntry&) const = default;
 
     /// As far as both tell.
     bool is_made_for(const DigestedFile& file) const;

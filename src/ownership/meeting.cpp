@@ -251,9 +251,7 @@ bool GameFiles::is_indexed(const std::string& path, const std::stop_token& stop)
 const std::set<std::string>& GameFiles::names_in(const std::string& folder) const {
     const auto [names, is_new] = names_.try_emplace(folder);
     if (is_new && is_folder(game_dir / folder)) {
-        for (const FolderEntry& entry : list_folder(game_dir / folder)) {
-            if (entry.kind == FolderEntry::Kind::file) names->second.insert(entry.name);
-        }
+        for (std::string& name : list_files(game_dir / folder)) names->second.insert(std::move(name));
     }
     return names->second;
 }
@@ -263,7 +261,11 @@ void GameFiles::learn_mod_ids(const std::string& folder, const std::stop_token& 
     for (const std::string& name : names_in(folder)) {
         if (!without_disabled(name).ends_with(".jar")) continue;
         const auto [ids, is_new] = mod_ids_.try_emplace(folder + "/" + name);
-        if (is_new) unread.push_back(&*ids);
+        if (!is_new) continue;
+        if (auto known = base_.digests.known_names_in(game_dir / ids->first))
+            ids->second = std::move(*known);
+        else
+            unread.push_back(&*ids);
     }
     for_each_parallel(unread, readings_at_once, stop, [&](auto* jar, std::stop_token) {
         jar->second = mod_ids_of(game_dir / jar->first, &base_.digests);

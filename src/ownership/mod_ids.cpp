@@ -49,10 +49,10 @@ std::set<std::string> mod_ids_of(const std::filesystem::path& jar, FileDigests* 
                 for (const json::Value& mod : *mods) ids.insert(mod.text_at("modId"));
             });
         // In "mcmod.info" many authors left the id of the mod that they had copied it from.
+        std::erase_if(ids, is_placeholder);
         return ids;
     };
     pass_over_errors([&] { ids = kept != nullptr ? kept->names_in(jar, read_all) : read_all(); });
-    std::erase_if(ids, is_placeholder);
     return ids;
 }
 

@@ -45,6 +45,9 @@ TEST_F(FoldersTest, TellWhatExistsAndWhetherItIsTheSame) {
         {"real/file", true, true, false}, {"broken", false, true, false},
         {"missing", false, false, false}, {"real/file/below", false, false, false},
     };
+    fs::create_symlink("real/file", folder / "file");
+    for (const char* listed : {"", "real"})
+        EXPECT_EQ(list_files(folder / listed), std::vector<std::string>{"file"}) << listed;
     for (const auto& [name, leads_somewhere, has_name, is_a_folder] : cases) {
         EXPECT_EQ(path_exists(folder / name, Links::followed), leads_somewhere) << name;
         EXPECT_EQ(path_exists(folder / name, Links::not_followed), has_name) << name;

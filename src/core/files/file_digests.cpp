@@ -144,6 +144,16 @@ FileDigests::Names FileDigests::names_in(const fs::path& path, const std::functi
     return names;
 }
 
+std::optional<FileDigests::Names> FileDigests::known_names_in(const fs::path& path) {
+    std::optional<Names> names;
+    pass_over_errors([&] {
+        const FileState state = file_state(path);
+        std::lock_guard lock(mutex_);
+        names = entry_of(state).names;
+    });
+    return names;
+}
+
 /// Without digests when none are known of the file in this state.
 DigestedFile FileDigests::recall(const FileState& state) {
     std::lock_guard lock(mutex_);

@@ -49,6 +49,8 @@ public:
     /// of names for each file. Throws SystemError, and what `find` throws.
     using Names = std::set<std::string>;
     Names names_in(const std::filesystem::path& path, const std::function<Names()>& find);
+    /// The same where nobody needs to be asked; else nothing.
+    std::optional<Names> known_names_in(const std::filesystem::path& path);
 
     /// How often a file had to be read for its digests, for tests and measurements.
     std::uint64_t readings() const { return readings_; }

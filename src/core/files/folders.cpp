@@ -67,6 +67,17 @@ Place place_of(const std::filesystem::path& folder) {
 constexpr const char* in_making = ".torvane-in-making-"; // and an id
 constexpr const char* inner_folder = "folder";
 
+void for_each_name(const std::filesystem::path& folder,
+                   const std::function<void(int descriptor, const dirent& found)>& work) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
+    if (listing == nullptr) throw SystemError(errno);
+    for (errno = 0; const dirent* found = readdir(listing.get()); errno = 0) {
+        const std::string_view name = found->d_name;
+        if (name != "." && name != ".." && !name.starts_with(in_making)) work(dirfd(listing.get()), *found);
+    }
+    if (errno != 0) throw SystemError(errno);
+}
+
 /// Whoever sees a copy may delete the original at once. Some disks tell only now that they are full.
 void flush_all_below(const std::filesystem::path& folder, const std::stop_token& stop) {
     std::vector<std::filesystem::path> paths = {folder};
@@ -184,33 +195,40 @@ void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes)
 }
 
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
-    std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
-    if (listing == nullptr) throw SystemError(errno);
-    const int descriptor = dirfd(listing.get());
     std::vector<FolderEntry> entries;
-    for (errno = 0; const dirent* found = readdir(listing.get()); errno = 0) {
-        const std::string_view name = found->d_name;
-        if (name == "." || name == ".." || name.starts_with(in_making)) continue;
+    for_each_name(folder, [&](int descriptor, const dirent& found) {
         struct stat status {};
-        if (fstatat(descriptor, found->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+        if (fstatat(descriptor, found.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
             if (errno != ENOENT) throw SystemError(errno);
             // Gone this very moment. It may have another name now, so whoever wants it has to hear of it.
             status = {};
-            status.st_mode = DTTOIF(found->d_type);
+            status.st_mode = DTTOIF(found.d_type);
         }
         FolderEntry& entry = entries.emplace_back();
-        entry.name = name;
+        entry.name = found.d_name;
         entry.size = static_cast<std::uint64_t>(status.st_size);
         entry.modified_at = static_cast<std::uint64_t>(std::max<std::int64_t>(status.st_mtime, 0));
         entry.is_link = S_ISLNK(status.st_mode);
         // A link that leads nowhere stays one of the kind `other`.
-        if (entry.is_link && fstatat(descriptor, found->d_name, &status, 0) != 0) entry.link_error = errno;
+        if (entry.is_link && fstatat(descriptor, found.d_name, &status, 0) != 0) entry.link_error = errno;
         entry.kind = kind_of(status);
         entry.device = status.st_dev;
         entry.inode = status.st_ino;
-    }
-    if (errno != 0) throw SystemError(errno);
+    });
     return entries;
+}
+
+std::vector<std::string> list_files(const std::filesystem::path& folder) {
+    std::vector<std::string> names;
+    for_each_name(folder, [&](int descriptor, const dirent& found) {
+        bool is_file = found.d_type == DT_REG;
+        if (found.d_type == DT_LNK || found.d_type == DT_UNKNOWN) {
+            struct stat status {};
+            is_file = fstatat(descriptor, found.d_name, &status, 0) == 0 && S_ISREG(status.st_mode);
+        }
+        if (is_file) names.emplace_back(found.d_name);
+    });
+    return names;
 }
 
 void walk_folder(const std::filesystem::path& folder, const FolderWalk& walk, std::stop_token stop) {

@@ -329,8 +329,9 @@ private:
         pass_on(name, successor, is_players, other.is_a_servers && !other.is_on());
         if (!is_next_version(by, other) && !other.is_a_servers) {
             const Digests digests = digests_of(other.path);
-            // A build of his that was only switched off has been noted already.
-            if (other.is_on() || before.successor_of(name, digests).empty())
+            // A build of his that was only switched off has been noted already. By itself only to be his.
+            const std::string noted = before.successor_of(name, digests);
+            if (other.is_on() || noted.empty() || noted == name)
                 notes_.note({name, successor, digests.sha1, digests.sha256, digests.sha512, for_everybody,
                              is_players, players_game, is_servers && !other.is_on()});
         }

@@ -412,11 +412,16 @@ TEST_F(PackSyncTest, AModStaysThePlayersWhoeverElseBringsIt) {
         bool are_called_alike = false;
     };
     const Case cases[] = {
-        {"w2 p2 w0", "2"},       {"w2 a2 w0", "2"},       {"w2 x p3 w0", "3", true},  {"p1 p2 x w2 w0", ""},
-        {"p1 - w2 m3", "3 off"}, {"m1 - w2 m3", "3 off"}, {"p1 - w2 a3", "3 off"},    {"m1 p2 w3 m0 w0", ""},
-        {"w2 p3 m3 m0", "3"},    {"w2 p3 m4 m0", "4"},    {"p3 w5 - w0", "3 off"},    {"p3 w5 - w0 +", "3"},
-        {"m5 x p3 w5 w0", "3"},  {"a2 x p2 l0", "2"},     {"m1 p2 w1 m1 w0", "2"},    {"m1 w4 l2 w0", "1"},
-        {"m1 w4 l4 w0", "1"},    {"p2 - p2 w1 w0", "2"},  {"p1 w2 - w3 w0", "1 off"},
+        {"w2 p2 w0", "2"},          {"w2 a2 w0", "2"},
+        {"w2 x p3 w0", "3", true},  {"p1 p2 x w2 w0", ""},
+        {"p1 - w2 m3", "3 off"},    {"m1 - w2 m3", "3 off"},
+        {"p1 - w2 a3", "3 off"},    {"m1 p2 w3 m0 w0", ""},
+        {"w2 p3 m3 m0", "3"},       {"w2 p3 m4 m0", "4"},
+        {"p3 w5 - w0", "3 off"},    {"p3 w5 - w0 +", "3"},
+        {"m5 x p3 w5 w0", "3"},     {"a2 x p2 l0", "2"},
+        {"m1 p2 w1 m1 w0", "2"},    {"m1 w4 l2 w0", "1"},
+        {"m1 w4 l4 w0", "1"},       {"p2 - p2 w1 w0", "2"},
+        {"p1 w2 - w3 w0", "1 off"}, {"a2 x p2 - w2 w3 w0", "2 off"},
     };
     for (const Case& c : cases)
         EXPECT_EQ(what_is_left_of_a_mod_after(c.steps, c.are_called_alike), c.expected) << c.steps;

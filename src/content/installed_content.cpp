@@ -80,13 +80,11 @@ std::vector<ProfileContentItem> InstalledContent::list_installed_content(std::st
     for (const ContentType& type : content_types) {
         const fs::path folder = game_dir / type.folder;
         if (!is_folder(folder)) continue;
-        for (const FolderEntry& file : list_folder(folder)) {
-            if (file.kind != FolderEntry::Kind::file || !is_valid_utf8(file.name) ||
-                !is_listed_as(type, file.name) || (!filename.empty() && file.name != filename))
+        for (const std::string& name : list_files(folder)) {
+            if (!is_valid_utf8(name) || !is_listed_as(type, name) || (!filename.empty() && name != filename))
                 continue;
-            ProfileContentItem item =
-                item_for(type, file.name, file.is_link ? size_or_0(folder / file.name) : file.size);
-            item.required = type.name == "mod" && required.contains(file.name);
+            ProfileContentItem item = item_for(type, name, size_or_0(folder / name));
+            item.required = type.name == "mod" && required.contains(name);
             const auto entry = entries.find(ownership::index_key(item.folder, item.filename));
             // The player may have given the name to another file.
             if (entry != entries.end() && (entry->second.size == 0 || entry->second.size == item.size))

@@ -534,7 +534,8 @@ private:
         }
         for (const auto& [project, paths] : by_project) {
             std::set<std::string> names;
-            for (const std::string& path : paths) names.insert(path.substr(path.find('/') + 1));
+            for (const std::string& path : paths)
+                names.emplace(ownership::without_disabled(path.substr(path.find('/') + 1)));
             EXPECT_TRUE(paths.size() == 1 || publishers_.has_listed_together(names))
                 << project << ": " << testing::PrintToString(paths);
         }

@@ -2,6 +2,7 @@
 
 #include "profiles/profile_fixture.h"
 
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -69,6 +70,18 @@ TEST_F(FoldersTest, TellWhatExistsAndWhetherItIsTheSame) {
                                                          {"real/fIle", false}};
     for (const auto& [name, is_same] : same_as_file)
         EXPECT_EQ(is_same_file(folder / "real/file", folder / name), is_same) << name;
+}
+
+TEST_F(FoldersTest, AreNotListedWhenTheyCantBeEntered) {
+    make_file(folder / "mods/a.jar");
+    fs::permissions(folder, fs::perms(0755));
+    fs::permissions(folder / "mods", fs::perms(0644));
+    std::thread([&] {
+        setfsuid(65534); // root may enter any folder
+        EXPECT_THROW(list_folder(folder / "mods"), SystemError);
+        EXPECT_THROW(list_files(folder / "mods"), SystemError);
+    }).join();
+    fs::permissions(folder / "mods", fs::perms(0755));
 }
 
 TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {

@@ -219,13 +219,14 @@ std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {
 }
 
 std::vector<std::string> list_files(const std::filesystem::path& folder) {
+    // A folder that can't be entered still tells its names, which would lead nowhere.
+    struct stat status {};
+    if (stat((folder / ".").c_str(), &status) != 0) throw SystemError(errno);
     std::vector<std::string> names;
     for_each_name(folder, [&](int descriptor, const dirent& found) {
         bool is_file = found.d_type == DT_REG;
-        if (found.d_type == DT_LNK || found.d_type == DT_UNKNOWN) {
-            struct stat status {};
+        if (found.d_type == DT_LNK || found.d_type == DT_UNKNOWN)
             is_file = fstatat(descriptor, found.d_name, &status, 0) == 0 && S_ISREG(status.st_mode);
-        }
         if (is_file) names.emplace_back(found.d_name);
     });
     return names;

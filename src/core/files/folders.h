@@ -67,7 +67,7 @@ struct FolderEntry {
 /// The entries in the disk's order, without folders in making.
 /// Throws SystemError when the folder can't be listed or entered.
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder);
-/// Only the names of its files, and of links to files: quicker, without a look at each.
+/// Only the names of its files, and of links to files: quicker, without a look at each. Throws the same.
 std::vector<std::string> list_files(const std::filesystem::path& folder);
 
 /// What a walk does. Paths are those inside the walked folder, with "/".

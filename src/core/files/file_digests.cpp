@@ -127,11 +127,8 @@ void FileDigests::remember(const fs::path& path, const Digests& digests) {
 }
 
 FileDigests::Names FileDigests::names_in(const fs::path& path, const std::function<Names()>& find) {
+    if (std::optional<Names> known = known_names_in(path)) return std::move(*known);
     const FileState state = file_state(path);
-    {
-        std::lock_guard lock(mutex_);
-        if (const Entry& known = entry_of(state); known.names) return *known.names;
-    }
     const bool is_settled = rest_of_tick(state.changed_at) <= 0; // else a change may not show
     Names names = find();
     std::size_t length = 0;

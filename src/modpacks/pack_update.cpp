@@ -187,18 +187,18 @@ private:
         for (std::size_t index = 0; index < wanted.size(); ++index) {
             const std::string& path = wanted[index].path;
             const ownership::Fate fate = change.fates[index];
+            const bool is_taken = fate == ownership::Fate::place_taken;
             // What the player has updated goes with the pack's own version, when a later release drops that.
-            const bool is_updated =
-                fate == ownership::Fate::place_taken && managed_.recorded(path) != nullptr;
-            if (is_updated) managed.insert(path);
-            if (is_updated || !game_.becomes_theirs(the_modpack, path, fate)) {
+            const bool is_named = game_.becomes_theirs(the_modpack, path, fate) ||
+                                  (is_taken && managed_.recorded(path) != nullptr);
+            if (is_named) managed.insert(path); // as the pack names it, whatever the player makes of it
+            if (is_taken || !is_named) {
                 kept_.insert(path);
                 continue;
             }
             if (fate == ownership::Fate::comes &&
                 std::holds_alternative<FileChange::Removal>(wanted[index].content))
                 throw Error(path + " wurde inzwischen geändert. Bitte erneut versuchen.");
-            managed.insert(path); // as the pack names it, whatever the player makes of it
             ++written_;
         }
         source_.managedPaths = {managed.begin(), managed.end()};

@@ -141,7 +141,8 @@ public:
                             const Digests& content = {}) const;
     bool is_named_by(Owner::Kind kind, const std::string& path) const;
     /// Whether a modpack's or pack's own record is to name the file that it wanted, once it has met this
-    /// fate. What lay there and no record names is the player's, and stays when the bringer drops it.
+    /// fate. What lay there and no record names is the player's, and stays when the bringer drops it. One
+    /// whose place a server's has taken comes when that goes.
     bool becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const;
     /// Whether by this file the player has only updated one of the modpack's, which it still is.
     bool updates_modpack(const std::string& path) const;
@@ -160,9 +161,11 @@ private:
     struct Meeting;
     class Planning;
 
-    // meeting.cpp. Hold the mutex, but for the first.
+    // meeting.cpp. Hold the mutex, but for the first three.
+    bool is_only_for(const Bringer& bringer, const std::string& path) const;
     std::optional<Fate> fate_by_name(const Bringer& bringer, const Wanted& wanted,
                                      const std::stop_token& stop) const;
+    bool yields_at_home(const Bringer& bringer, const Wanted& wanted) const;
     Meeting meet(const Bringer& bringer, const Wanted& wanted, const std::set<std::string>& mod_ids,
                  const std::stop_token& stop,
                  const std::function<bool(const std::string& path)>& passes_over = {}) const;

@@ -55,15 +55,12 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
             return false;
         }
     };
-    if (lies_at(name) || (leaves_switched_off(bringer.kind) && lies_at(off))) return Fate::is_there;
+    if (lies_at(name) || (leaves_switched_off(bringer.kind) && lies_at(off)))
+        return yields_at_home(bringer, wanted) ? Fate::place_taken : Fate::is_there;
     if (bringer.kind == Kind::player) return std::nullopt; // he takes the place of any other
 
     const std::string tag = tag_of(bringer);
     const bool yields = bringer.kind == Kind::modpack || bringer.kind == Kind::pack_at_launch;
-    // A pack may go back from its own next version.
-    const auto is_its_own = [&](const std::string& path) {
-        return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
-    };
     std::set<std::string> servers; // asked about once each: a stranger's record may repeat them
     const std::lock_guard lock(mutex_);
     for (const Replacement& replaced : replacements().all()) {
@@ -85,9 +82,22 @@ std::optional<Fate> GameFiles::fate_by_name(const Bringer& bringer, const Wanted
         const bool stands = bringer.kind == Kind::mandatory
                                 ? path_exists(game_dir / replaced.by, Links::followed)
                                 : is_present(replaced.by);
-        if (holds && stands && (is_second || !is_its_own(replaced.by))) return Fate::place_taken;
+        // A pack may go back from its own next version.
+        if (holds && stands && (is_second || !is_only_for(bringer, replaced.by))) return Fate::place_taken;
     }
     return std::nullopt;
+}
+
+/// Whether a server has brought this very file, and at home another version stands for it.
+bool GameFiles::yields_at_home(const Bringer& bringer, const Wanted& wanted) const {
+    const std::string name = name_of(wanted.path);
+    if (!records_.is_a_servers(name)) return false;
+    const std::lock_guard lock(mutex_);
+    const std::vector<Replacement> owed = owed_by(name);
+    const std::string update = replacements().successor_of(name, wanted.digests);
+    const std::string at_home = owed.empty() ? update : owed.back().path;
+    if (at_home.empty() || is_only_for(bringer, at_home)) return false;
+    return bringer.kind == Kind::pack_at_launch || (bringer.kind == Kind::modpack && !update.empty());
 }
 
 Fate GameFiles::fate_of(const Bringer& bringer, const Wanted& wanted, std::stop_token stop) const {
@@ -299,7 +309,13 @@ bool GameFiles::is_named_by(Owner::Kind kind, const std::string& path) const {
 }
 
 bool GameFiles::becomes_theirs(const Bringer& bringer, const std::string& path, Fate fate) const {
-    if (fate != Fate::is_there) return fate == Fate::comes;
+    if (fate == Fate::place_taken) {
+        const std::string name = name_of(path);
+        const std::lock_guard lock(mutex_);
+        return records_.is_a_servers(replacements().successor_of(name, {})) &&
+               !replacements().was_the_players(name, {});
+    }
+    if (fate == Fate::comes) return true;
     if (records_.is_a_servers(path) || (bringer.kind == Kind::modpack && updates_modpack(path))) return true;
     // A pack's data is applied anew, whoever had the same.
     const bool is_packs_data = bringer.kind != Kind::modpack && !is_content(path);
@@ -330,6 +346,11 @@ bool GameFiles::belongs_to_another(const Bringer& bringer, const std::string& pa
         }
         return true;
     });
+}
+
+/// Whether records name the file, and all of them are this one's.
+bool GameFiles::is_only_for(const Bringer& bringer, const std::string& path) const {
+    return !records_.owners_of(path).empty() && !belongs_to_another(bringer, path);
 }
 
 std::vector<std::string> GameFiles::unknown_files() const {

@@ -170,14 +170,17 @@ private:
             files_.meet(by, arrival, mod_ids, stop_, [&](const std::string& other) { return other == path; })
                 .replaced;
         enter(arrival);
-        if (files_.records_.is_a_servers(name) && !yields_at_home(by, arrival)) take_over(by, name);
+        take_over(by, name);
         if (by.kind == Kind::player)
             give_to_the_player(arrival, !others.empty() && files_.records_.is_nobodys(name) &&
                                             files_.replacements_->replaced_by(name).empty());
         // What is switched off displaces nothing that runs.
         const bool stays_off = !is_on && std::ranges::any_of(others, &Other::is_on);
-        const std::string wanted = arrival.path == name ? name : switched_off(name);
-        if (!stays_off && by.kind == Kind::modpack && switch_to(wanted, path)) {
+        // Switched as it would be if it came now.
+        std::vector<Other> all = others;
+        all.emplace_back().path = path;
+        const std::string wanted = comes_switched_off(by, arrival, all) ? switched_off(name) : name;
+        if (!stays_off && leaves_switched_off(by.kind) && switch_to(wanted, path)) {
             change_.placed.emplace_back(files_.game_dir / wanted, arrival.digests);
             tell(Fate::is_there, wanted);
         } else {
@@ -188,11 +191,9 @@ private:
         for (const Other& other : others) replace(by, other, name);
     }
 
-    /// As the modpack's next release has it, unless the player has decided. Both paths are one file's.
+    /// Both paths are one file's.
     bool switch_to(const std::string& target, const std::string& path) {
-        if (target == path || !is_as_the_modpack_had_it(path) ||
-            path_exists(files_.game_dir / target, Links::not_followed))
-            return false;
+        if (target == path || path_exists(files_.game_dir / target, Links::not_followed)) return false;
         rely_on(path);
         leaving_.insert(path);
         change(target, FileChange::CopyOf{files_.game_dir / path});
@@ -209,7 +210,8 @@ private:
             !files_.updates_modpack(update))
             return;
         const bool is_on = path_exists(files_.game_dir / update, Links::followed);
-        switch_to(is_off ? switched_off(update) : update, is_on ? update : switched_off(update));
+        const std::string path = is_on ? update : switched_off(update);
+        if (is_as_the_modpack_had_it(path)) switch_to(is_off ? switched_off(update) : update, path);
     }
 
     /// Switched on or off: then its next release decides. Else the player has.
@@ -254,17 +256,6 @@ private:
         if (needs_note || has_note)
             notes_.note(
                 {name, name, digests.sha1, digests.sha256, digests.sha512, for_everybody, true, game()});
-    }
-
-    /// To what comes back when the server has gone that has brought this very file.
-    bool yields_at_home(const Bringer& by, const Arrival& arrival) const {
-        const std::string name = name_of(arrival.path);
-        const std::vector<Replacement> owed = files_.owed_by(name);
-        if (owed.empty()) return false;
-        if (by.kind == Kind::pack_at_launch) return true;
-        // The player has updated it, and no later version of the modpack's.
-        return by.kind == Kind::modpack && !notes_.successor_of(name, arrival.digests).empty() &&
-               !files_.is_named_by(Owner::Kind::modpack, owed.back().path);
     }
 
     /// What somebody else brings, too, is no longer the server's, and stays when the next one doesn't want

@@ -68,6 +68,26 @@ TEST_F(PackUpdateTest, AResourcePackIsKnownByItsAddressThoughModrinthTellsNothin
     EXPECT_EQ(for_profile("get_installed_mods_local").get<Array>()->front().text_at("title"), "paint-3");
 }
 
+TEST_F(PackUpdateTest, AModWhosePlaceAFriendsWorldHasTakenIsTheNextVersions) {
+    install_mrpack(mrpack({listed("mods/map-1.jar", "1")}));
+    // He had updated it to the version that the modpack lists next.
+    const auto replaced = [](const std::string& version) {
+        return Object{{"path", "mods/map-" + version + ".jar"},
+                      {"by", "mods/map-3.jar"},
+                      {"sha1", ""},
+                      {"sha256", ""},
+                      {"sha512", digest_hex(DigestKind::sha512, version)}};
+    };
+    fs::rename(dir / "mods/map-1.jar", dir / "mods/map-3.jar");
+    put_file(dir / ".torvane/server-pack.json", R"({"files":[{"path":"mods/map-3.jar"}]})");
+    put_file(dir / ".torvane/replaced-files.json",
+             json::write_compact_json(Array{replaced("1"), replaced("2")}));
+    publish_mrpack("V2", mrpack({listed("mods/map-2.jar", "2")}));
+    EXPECT_EQ(json::write_compact_json(*update().find("customFilesPreserved")), "1");
+    EXPECT_EQ(files(), Names{"mods/map-3.jar"});
+    EXPECT_EQ(managed(), Names{"mods/map-2.jar"});
+}
+
 TEST_F(PackUpdateTest, WhatTheAuthorHasSwitchedOffTwiceIsOff) {
     const auto version = [&] { return mrpack({}, {{"overrides/mods/a.jar.disabled.disabled", "a"}}); };
     install_mrpack(version());

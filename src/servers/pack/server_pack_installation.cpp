@@ -155,17 +155,25 @@ private:
         const Manifest& manifest = sync_.manifest;
         Manifest brought = manifest;
         // What lay there before, or is the profile's own modpack's, stays when the next server has no place
-        // for it.
+        // for it, unless the player had changed it.
         const bool is_modpacks = manifest.clientPack && server_.has_made_the_profile;
         std::erase_if(brought.files, [&](const PackFile& file) {
             const std::string target = pack_file_target(file);
             return (is_mod(target) || ownership::is_content(target)) &&
-                   (is_modpacks || players_.contains(target));
+                   (players_.contains(target) ||
+                    (is_modpacks && !had_changed(target, file.hash, change.replacements)));
         });
         add_binding(change, stored_manifest_file, json::write_compact_json(brought));
         if (is_modpacks)
             add_binding(change, modpacks::torvane_pack_state_name,
                         modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
+    }
+
+    /// Updated it, or switched it off.
+    static bool had_changed(const std::string& target, const std::string& hash,
+                            const ownership::Replacements& notes) {
+        return !notes.successor_of(target, ownership::published_digest(hash)).empty() ||
+               std::ranges::any_of(notes.replaced_by(target), &ownership::Replacement::wasOff);
     }
 
     void add_binding(ownership::Change& change, std::string_view name, const std::string& text) const {

@@ -271,6 +271,57 @@ TEST_F(PackLaunchTest, AConfigurationThatCannotBeMergedStaysAndOnlyTheButtonRefu
                 HasSubstr("Pack Unser Pack: config/a.json bleibt, wie es ist"));
 }
 
+TEST_F(PackLaunchTest, DataThatCannotComeStaysAsItIsAndOnlyTheButtonRefuses) {
+    const fs::path disk = folder / "larger disk",
+                   outfits = fs::path(run("get_settings").text_at("gameDir")) / ".torvane";
+    add_data("resourcepacks/look.zip", "look", "replace");
+    apply_at_launch();
+    const Files elsewhere{{"Insel/level.dat", "mine"},
+                          {"look/look.zip", "look"},
+                          {"options.txt", "fov:0\n"},
+                          {"outfits/cosmetic-outfits.json", "mine"},
+                          {"region/r.mca", "mine"}};
+    for (const auto& [path, content] : elsewhere) put_file(disk / path, content);
+    put_file(cleo_dir / "saves/Burg/level.dat", "mine");
+    fs::remove_all(cleo_dir / "resourcepacks");
+    for (const auto& [link, target] : {std::pair(cleo_dir / "options.txt", "options.txt"),
+                                       {cleo_dir / "resourcepacks", "look"},
+                                       {cleo_dir / "saves/Burg/region", "region"},
+                                       {cleo_dir / "saves/Insel", "Insel"},
+                                       {outfits, "outfits"}}) {
+        fs::create_directories(link.parent_path());
+        fs::create_symlink(disk / target, link);
+    }
+    for (const char* path : {"options.txt", "saves/Burg/level.dat", "saves/Burg/region/r.mca",
+                             "saves/Insel/level.dat", "servers.dat"})
+        add_data(path, "fov:1\n", "replace");
+    EXPECT_THAT(say("apply_prepared_pack"), HasSubstr("Verknüpfter Pfad wird nicht verändert: "));
+    add_template("a.toml", "template");
+    add_data("config/A.toml", "data", "replace");
+    add_data("mods/alpha.jar", jar_of("by hand"), "replace");
+    EXPECT_EQ(say("apply_prepared_pack"), "Mehrere Packquellen beanspruchen config/A.toml");
+    add_data(".torvane/cosmetic-outfits.json", R"({"version":1,"outfits":[]})", "replace");
+    EXPECT_EQ(say("apply_prepared_pack"), "Verknüpfter Pfad wird nicht verändert: " + outfits.string());
+
+    Names stored;
+    for (int launch = 0; launch < 2; ++launch) {
+        apply_at_launch();
+        EXPECT_EQ(contents_below(disk), elsewhere);
+        EXPECT_EQ(contents_below(cleo_dir / "config"), (Files{{"a.toml", "template"}}));
+        EXPECT_EQ(contents_below(cleo_dir / "mods"), (Files{{"alpha.jar", jar_of("alpha-1")}}));
+        EXPECT_EQ(read_file(cleo_dir / "saves/Burg/level.dat"), "mine");
+        EXPECT_EQ(read_file(cleo_dir / "servers.dat"), "fov:1\n") << "what can come does";
+        if (launch > 0) {
+            EXPECT_EQ(files_below(pack_dir), stored) << "the second changes nothing";
+        }
+        stored = files_below(pack_dir);
+    }
+    const std::string log = read_file(data_dir / "logs/launcher.log");
+    for (const char* kept : {".torvane/cosmetic-outfits.json", "config/A.toml", "mods/alpha.jar",
+                             "options.txt", "resourcepacks/look.zip", "saves/Burg/", "saves/Insel/"})
+        EXPECT_THAT(log, HasSubstr("Pack Unser Pack: " + std::string(kept) + " bleibt, wie es ist: "));
+}
+
 TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {
     internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.status = 500});
     EXPECT_THAT(call_text("launch_game", player("cleo")), StartsWith("Pack konnte nicht angewendet werden."));

@@ -58,6 +58,8 @@ private:
         ProfileApplyPlan plan = {};
     };
 
+    Occasion occasion() const { return launched_id_ ? Occasion::launch : Occasion::by_the_player; }
+
     Profile linked_profile(const std::string& id) const {
         const ProfileStore profiles = context_.profiles.load_profile_store();
         if (!profiles.find(id)) throw Error("Verknüpftes Profil fehlt");
@@ -88,8 +90,8 @@ private:
         const CannotMerge cannot_merge = launched_id_
                                              ? keep_unmerged(context_, pack_.folder)
                                              : refuse_to_merge(pack_.folder, planned.profile.name, game);
-        add(notes,
-            plan_pack_data_for_profile(context_, pack_.folder, game, plan, worlds_, cannot_merge, stop));
+        add(notes, plan_pack_data_for_profile(context_, pack_.folder, game, plan, worlds_, cannot_merge, stop,
+                                              occasion()));
         add(notes, leave_changed_templates(context_, planner_.entries(), plan, stop));
         check_profile_targets(context_, plan, stop);
     }
@@ -177,8 +179,7 @@ private:
             for (Planned& planned : planned_) plan_data(planned, stop);
             if (has_outfits) outfits_ = plan_shared_outfits(context_, pack_, launched_id_, stop);
             try {
-                return apply_pack_files_to_profiles(context_, pack_, all_plans(), turns,
-                                                    launched_id_ ? Occasion::launch : Occasion::by_the_player,
+                return apply_pack_files_to_profiles(context_, pack_, all_plans(), turns, occasion(),
                                                     not_indexed, stop);
             } catch (const ownership::ChangedMeanwhile&) {
                 if (tries_left == 0) throw;

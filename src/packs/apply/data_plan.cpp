@@ -2,7 +2,6 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
-#include "packs/apply/transaction.h"
 #include "packs/compare/category_scan.h"
 #include "packs/data/capped_file.h"
 #include "packs/data/data_paths.h"
@@ -143,6 +142,41 @@ bool is_data_path(const std::string& path) {
 
 bool is_outfits(const DataEntry& entry) { return entry.category == "outfits"; }
 
+/// In lower case, as no two may differ in that alone.
+std::set<std::string> claimed_paths(const ProfileApplyPlan& plan) {
+    std::set<std::string> claimed;
+    for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
+    return claimed;
+}
+
+void claim(std::set<std::string>& claimed, const std::string& path) {
+    if (!claimed.insert(to_lower_ascii(path)).second) throw Error("Mehrere Packquellen beanspruchen " + path);
+}
+
+/// A launch goes on without the files that the pack brings in another way, too, and those behind a link. A
+/// world of which one can't come is left out whole.
+void leave_out_what_cannot_come(const Context& context, std::vector<DataEntry>& entries,
+                                ProfileApplyPlan& plan, const CannotMerge& cannot_merge) {
+    const auto whole_of = [](const DataEntry& entry) {
+        const std::string world = world_of(entry.path);
+        return world.empty() ? entry.path : world;
+    };
+    std::set<std::string> claimed = claimed_paths(plan), left_out;
+    for (const DataEntry& entry : entries) {
+        if (left_out.contains(whole_of(entry))) continue;
+        try {
+            claim(claimed, entry.path);
+            context.base.folders.ensure_path_not_linked(plan.game_dir / entry.path, plan.game_dir);
+        } catch (const Error& error) {
+            cannot_merge(whole_of(entry), error.what());
+            left_out.insert(whole_of(entry));
+            // What the pack has placed there before isn't removed, either.
+            if (!plan.files.contains(entry.path)) plan.owned.erase(entry.path);
+        }
+    }
+    std::erase_if(entries, [&](const DataEntry& entry) { return left_out.contains(whole_of(entry)); });
+}
+
 bool may_change_shared_outfits(const Context& context, const std::optional<std::string>& launched_id) {
     for (const Profile& profile : context.profiles.load_profile_store().profiles) {
         if (profile.id == launched_id || !context.games.is_running_or_starting(profile.id)) continue;
@@ -161,8 +195,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
     std::erase_if(plan.owned, [&](const auto& owned) {
         return is_data_path(owned.first) && !plan.files.contains(owned.first);
     });
-    std::set<std::string> claimed;
-    for (const auto& [path, hash] : plan.files) claimed.insert(to_lower_ascii(path));
+    std::set<std::string> claimed = claimed_paths(plan);
     const PresentWorlds worlds = look_at_worlds(context, entries, plan.game_dir, cannot_merge, stop);
     for (const auto& [path, hash] : worlds.replaced) plan.owned[path] = hash;
     const WorkAhead<Decision> decisions(
@@ -179,8 +212,7 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                 entry.path +
                 ": Konfiguration unverändert übertragen; Modschema wird nicht automatisch konvertiert");
         }
-        if (!claimed.insert(to_lower_ascii(entry.path)).second)
-            throw Error("Mehrere Packquellen beanspruchen " + entry.path);
+        claim(claimed, entry.path);
         const Decision decision = decisions.take(index, stop);
         if (decision.cannot_merge) cannot_merge(entry.path, *decision.cannot_merge);
         if (decision.replaced) plan.owned[entry.path] = *decision.replaced;
@@ -195,13 +227,14 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
 
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
                                  ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
-                                 std::stop_token stop) {
+                                 std::stop_token stop, Occasion occasion) {
     std::vector<DataEntry> entries = folder.load_data_manifest().entries;
     // A record wouldn't come, and so mustn't have a world make room for it.
     std::erase_if(entries, [&](const DataEntry& entry) {
         return is_outfits(entry) || ownership::is_a_record(entry.path) ||
                (worlds == Worlds::stay && !world_of(entry.path).empty());
     });
+    if (occasion == Occasion::launch) leave_out_what_cannot_come(context, entries, plan, cannot_merge);
     return plan_pack_data_entries(context, folder, entries, game, plan, cannot_merge, std::move(stop));
 }
 
@@ -260,6 +293,7 @@ std::optional<ProfileApplyPlan> plan_shared_outfits(const Context& context, cons
     const CannotMerge cannot_merge =
         launched_id ? keep_unmerged(context, pack.folder)
                     : refuse_to_merge(pack.folder, "Gemeinsame Outfits", {"alle Versionen", "alle Loader"});
+    if (launched_id) leave_out_what_cannot_come(context, entries, plan, cannot_merge);
     plan_pack_data_entries(context, pack.folder, entries, {}, plan, cannot_merge, std::move(stop));
     return plan;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "packs/apply/plan.h"
+#include "packs/apply/transaction.h"
 #include "packs/resolve/platforms.h"
 #include "packs/store/pack_store.h"
 
@@ -11,8 +12,8 @@ namespace packs {
 /// One line for each decision, for the user to read.
 using Notes = std::vector<std::string>;
 
-/// Hears of a file that can't be merged, or a world that can't be replaced, and of the cause. It throws, or
-/// what is there stays.
+/// Hears of a file that can't be merged or can't come, or a world that can't be replaced, and of the cause.
+/// It throws, or what is there stays.
 using CannotMerge = std::function<void(const std::string& path, const std::string& cause)>;
 
 /// Adds the entries to the plan. A data file that has left the pack stays in the directory, as the player's.
@@ -22,10 +23,11 @@ Notes plan_pack_data_entries(const Context& context, const PackFolder& folder,
                              const CannotMerge& cannot_merge, std::stop_token stop);
 
 enum class Worlds { come, stay };
-/// All entries but the outfits, and the worlds when those of the directory are to stay.
+/// All entries but the outfits, and the worlds when those of the directory are to stay. A launch goes on
+/// without the files that can't come.
 Notes plan_pack_data_for_profile(const Context& context, const PackFolder& folder, const Game& game,
                                  ProfileApplyPlan& plan, Worlds worlds, const CannotMerge& cannot_merge,
-                                 std::stop_token stop);
+                                 std::stop_token stop, Occasion occasion = Occasion::by_the_player);
 
 /// Games rewrite their configurations. So a template replaces only what the pack has placed and nobody has
 /// changed since; any other file of its name is the player's from now on.

@@ -697,6 +697,17 @@ TEST_F(MovingPackTest, StaysAsItIsAsLongAsANeededModCannotBeHad) {
     EXPECT_EQ(stored("torvane_pack.json"), state);
 }
 
+TEST_F(MovingPackTest, ALibraryThatThereIsOnlyForAnotherLoaderHoldsNothingUp) {
+    modrinth.add_version(
+        {.id = "q1", .project = "q", .filename = "q.jar", .game_versions = {"1.21.1"}, .loaders = {"forge"}});
+    modrinth.add_version({.id = "n", .project = "n", .filename = "n.jar", .dependencies = {needs("q")}});
+    publish(2, "1.21.1", {platform_mod("modrinth", "n")});
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "n.jar"}));
+    EXPECT_THAT(texts(update(), "failedFiles"), testing::ElementsAre(testing::HasSubstr("Abhängigkeit q ")));
+}
+
 TEST_F(MovingPackTest, GetsItsNewGameWhenAllThatItNeedsHasCome) {
     const auto publish_next = [&] {
         publish(2, "1.21.1", {}, {site.modpack_file("mods/f.jar", jar_of("f"))});

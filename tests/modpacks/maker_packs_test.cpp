@@ -803,6 +803,46 @@ TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
     EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
 }
 
+TEST_F(MovingPackTest, NoProfileStartsAnOlderGameWithTheModsOfTheNewOne) {
+    const Value older = profiles().back();
+    const std::string first = id, second = create_profile("Daneben", {{"loader", "fabric"},
+                                                                      {"loaderVersion", "0.15.7"},
+                                                                      {"gameDir", dir.native()}});
+    launch();
+    run("update_profile", {{"profile", older}}); // by a page that has read it before
+    const auto version_of = [&] {
+        return launcher().rooms().modpacks.context.profiles.find_profile(id).version;
+    };
+    for (const std::string& profile : {first, second}) {
+        id = profile;
+        internet.break_down(site.site, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "Modpack-API"));
+        internet.break_down("", 0);
+        publish(3, "1.21.2", {platform_mod("modrinth", "gone")});
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "mod-gone"));
+        EXPECT_EQ(version_of(), "1.20.4");
+        EXPECT_EQ(mods(), after);
+
+        publish(2, "1.21.1");
+        internet.break_down(modrinth.api, 503);
+        EXPECT_TRUE(launch().has_changed) << "its mods are all there";
+        internet.break_down("", 0);
+        EXPECT_EQ(version_of(), "1.21.1");
+        EXPECT_EQ(mods(), after);
+    }
+}
+
+TEST_F(MovingPackTest, AProfileGetsThePacksGameBackAlsoWhenAModIsNoLongerOffered) {
+    Value older = profiles().back();
+    older["version"] = "1.19";
+    run("update_profile", {{"profile", older}});
+    publish(1, "1.20.4");
+    modrinth.withdraw("m");
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.20.4");
+    EXPECT_EQ(mods(), before);
+}
+
 TEST_F(MovingPackTest, WhatStandsForAModOfThePlayersStaysHisInTheNewGame) {
     for (const std::string version : {"x-1", "x-2"})
         modrinth.add_version(

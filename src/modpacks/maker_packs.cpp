@@ -158,13 +158,14 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
 
     TorvanePackState installed = build_torvane_pack_state(detail);
     installed.game = state.game;
-    if (mods.lacks_needed()) installed.packCatalogHash.reset();
+    placed.failures.insert(placed.failures.end(), files.failures.begin(), files.failures.end());
+    // The old versions of what has failed are gone, so the next launch tries once more.
+    if (mods.lacks_needed() || (changes && !placed.failures.empty())) installed.packCatalogHash.reset();
     installed.files = std::move(files.in_place);
     settle(game, mods, state, std::move(installed), detail.files, stop);
     progress.total = listed;
     progress.done();
 
-    placed.failures.insert(placed.failures.end(), files.failures.begin(), files.failures.end());
     return {work.profile.id,
             context.profiles.find_profile(work.profile.id).name,
             0,

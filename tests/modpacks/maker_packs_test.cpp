@@ -755,6 +755,31 @@ TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
     EXPECT_EQ(mods(), after);
 }
 
+TEST_F(MovingPackTest, WhatIsOptionalAndFailsIsTriedOnceMoreAtTheNextLaunch) {
+    const auto publish_with_optional = [&](std::uint64_t release, const std::string& game_version) {
+        const std::string end = "-" + std::to_string(release) + ".jar";
+        publish(release, game_version, {with(linked_mod("o", "o" + end), {{"required", false}})},
+                {with(site.modpack_file("mods/f" + end, jar_of("f" + end)), {{"required", false}})});
+    };
+    publish_with_optional(1, "1.20.4");
+    update();
+    for (const std::string name : {"o-2.jar", "mods%2Ff-2.jar"}) {
+        publish_with_optional(2, "1.21.1");
+        fail(name, 503);
+        EXPECT_TRUE(launch().has_changed);
+        EXPECT_EQ(mods().size(), 4u) << "the old one fits no more";
+        publish_with_optional(2, "1.21.1");
+        EXPECT_TRUE(launch().has_changed);
+        EXPECT_EQ(mods(), (Names{"c-2.jar", "f-2.jar", "l-2.jar", "m-2.jar", "o-2.jar"}));
+        EXPECT_FALSE(launch().has_changed);
+        publish_with_optional(1, "1.20.4");
+        update();
+    }
+    publish_with_optional(2, "1.21.1");
+    fail("o-2.jar", 404);
+    for (const bool is_tried : {true, true, false}) EXPECT_EQ(launch().has_changed, is_tried);
+}
+
 TEST_F(MovingPackTest, WhatIsRefusedStaysInItsOldVersionOnlyWhenItIsRequired) {
     const auto optional = [&](const std::string& mod, const std::string& version) {
         return with(platform_mod("modrinth", version, false), {{"id", mod}});

@@ -74,8 +74,9 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         question = ask_about(context, *state);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, state->mods, state->files);
-    const bool is_whole = state->nextGame.empty() && !lists_one_of(*state, mods.broken) &&
-                          check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
+    bool is_whole = (state->game.empty() || state->game == game_of(work.profile)) &&
+                    !lists_one_of(*state, mods.broken) &&
+                    check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
     std::shared_ptr<const TorvaneModpackDetail> detail;
     try {
         detail = is_whole && end_of_patience
@@ -87,12 +88,10 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         // It counts only when there is something to repair.
     }
     if (is_whole && (!detail || !lags_behind(*state, *detail))) {
-        // An older record of the profile may have been saved since the pack moved on.
         if (!detail || follows_pack(work.profile, detail->modpack)) return false;
-        with_prefix("Modpack konnte nicht repariert werden: ", [&] {
-            store_game(context, following_pack(context, work.profile, detail->modpack, stop));
-        });
-        return true;
+        // An older record of the profile has been saved. The mods are the release's.
+        state->game = game_of(detail->modpack);
+        is_whole = false;
     }
 
     if (is_whole) {
@@ -107,7 +106,7 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     try {
         // A site that has failed isn't asked again: this throws what it said.
         detail = *question.answer->wait(stop);
-        if (!is_whole && changes_game(work.profile, detail->modpack))
+        if (!is_whole && changes_game(work.profile, *state, detail->modpack))
             check_services_answer(context, work, *detail, stop);
         bring_in_line(context.patient(), work, std::move(*state), *detail, stop);
     } catch (const Error& error) {

@@ -26,10 +26,10 @@ struct CheckedProfile {
     bool has_changed = false; // its pack was repaired or updated
 };
 
-/// Takes the turn. A site that doesn't answer ends the launch only when files are missing too, and a broken
-/// mod when it can't be had again. A pack that the site no longer has is played as it is. Where all files are
-/// there, the site is awaited until the end of patience, if there is one, and the pack's next version comes
-/// only when its services answer.
+/// Takes the turn. A site that doesn't answer ends the launch only when files are missing too, or the pack's
+/// mods are for another game than the profile has, and a broken mod when it can't be had again. A pack that
+/// the site no longer has is played as it is. Where all files are there, the site is awaited until the end of
+/// patience, if there is one, and the pack's next version comes only when its services answer.
 CheckedProfile check_before_launch(const Context& context, const std::string& profile_id,
                                    PackQuestion question, std::stop_token stop,
                                    std::optional<std::chrono::steady_clock::time_point> end_of_patience = {});

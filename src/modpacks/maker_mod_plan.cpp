@@ -84,6 +84,7 @@ private:
     struct Answer {
         std::optional<ModrinthVersion> version;
         std::string error;
+        bool fits_none = false; // the project has no version for this game and loader
     };
     struct Links {
         std::vector<std::size_t> needs;
@@ -129,6 +130,7 @@ private:
                 });
             } catch (const Error& error) {
                 each->second.error = error.what();
+                each->second.fits_none = dynamic_cast<const content::NoFittingVersion*>(&error) != nullptr;
             }
         };
         for_each_parallel(open, context_.content.access.download_concurrency_limit(lookups_at_once), stop,
@@ -174,7 +176,8 @@ private:
         if (!answer.version) {
             fail(place,
                  "Abhängigkeit " + question.second + " konnte nicht aufgelöst werden: " + answer.error);
-            links_[place].missing = plan_.failures.back();
+            // Another library may stand for it, as on Quilt for Fabric's.
+            if (!answer.fits_none) links_[place].missing = plan_.failures.back();
             return;
         }
         const ModrinthVersion& version = *answer.version;

@@ -20,7 +20,7 @@ struct ModPlan {
     std::vector<std::string> failures;
     bool lacks_needed = false; // something required is among the failures
     std::string missing;       // the first of them by which a mod is missing here
-    /// The mods are for another game version or loader than the profile has, which it gets after them.
+    /// The mods are for another game version or loader than the last ones. The profile gets it after them.
     bool changes_game = false;
 };
 

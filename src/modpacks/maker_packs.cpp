@@ -24,6 +24,34 @@ ResolvedLoader resolve_loader(const Context& context, const content::TorvaneModp
                                                   pack.mcVersion, stop);
 }
 
+/// The profile as the pack wants it. Stores nothing yet.
+Profile following_pack(const Context& context, Profile profile, const content::TorvaneModpack& pack,
+                       std::stop_token stop) {
+    const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
+    check_modpack_has_version_and_loader(pack);
+    // A pack that leaves the loader's version open doesn't move to each new one.
+    if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
+        profile.loader == loader && profile.loaderVersion)
+        return profile;
+    const ResolvedLoader resolved = resolve_loader(context, pack, stop);
+    profile.version = pack.mcVersion;
+    profile.loader = resolved.loader;
+    profile.loaderVersion = resolved.version;
+    ensure_not_too_large(profile);
+    return profile;
+}
+
+/// Stores this profile's game version and loader.
+void store_game(const Context& context, const Profile& profile) {
+    context.profiles.change([&](ProfileStore& store) {
+        Profile* stored = store.find(profile.id);
+        if (stored == nullptr) throw Error("Profil nicht gefunden");
+        stored->version = profile.version;
+        stored->loader = profile.loader;
+        stored->loaderVersion = profile.loaderVersion;
+    });
+}
+
 /// The paths in the three folders that the pack lists among its other files. What was recorded there of its
 /// mods isn't dropped.
 std::set<std::string> content_among_files(const std::vector<content::TorvaneModpackFile>& files) {
@@ -89,7 +117,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
                                                    const TorvaneModpackDetail& detail, ModLookup& lookup,
                                                    Progress& progress, std::stop_token stop) {
     // A world would lose what belongs to a missing mod, so another game comes after all that it needs.
-    const bool changes = changes_game(work.profile, detail.modpack) || !state.nextGame.empty();
+    const bool changes = changes_game(work.profile, state, detail.modpack);
     if (!changes && following != work.profile) store_game(context, following);
 
     const std::size_t listed = detail.mods.size() + detail.files.size();
@@ -112,7 +140,7 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
     if (changes || !newcomers.empty()) {
         state.mods.insert(state.mods.end(), newcomers.begin(), newcomers.end());
         state.packCatalogHash.reset();
-        if (changes) state.nextGame = following.version;
+        if (changes) state.game = "between two";
         save(context, work, state);
     }
     Placed placed = mods.place(progress, stop);
@@ -123,16 +151,21 @@ ModpackInstallResult install_torvane_modpack_files(const Context& context, const
 
     const bool was_whole = state.packCatalogHash.has_value();
     if (!was_whole || placed.written + files.written > 0) flush_whole_disk(work.game_dir);
-    if (changes) store_game(context, following);
+    if (changes) {
+        store_game(context, following);
+        state.game = game_of(following);
+    }
 
     TorvanePackState installed = build_torvane_pack_state(detail);
-    if (mods.lacks_needed()) installed.packCatalogHash.reset();
+    installed.game = state.game;
+    placed.failures.insert(placed.failures.end(), files.failures.begin(), files.failures.end());
+    // The old versions of what has failed are gone, so the next launch tries once more.
+    if (mods.lacks_needed() || (changes && !placed.failures.empty())) installed.packCatalogHash.reset();
     installed.files = std::move(files.in_place);
     settle(game, mods, state, std::move(installed), detail.files, stop);
     progress.total = listed;
     progress.done();
 
-    placed.failures.insert(placed.failures.end(), files.failures.begin(), files.failures.end());
     return {work.profile.id,
             context.profiles.find_profile(work.profile.id).name,
             0,
@@ -151,34 +184,17 @@ bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack) {
             profile.loaderVersion == loader_version);
 }
 
-bool changes_game(const Profile& profile, const content::TorvaneModpack& pack) {
-    return profile.version != pack.mcVersion || profile.loader != parse_torvane_modpack_loader(pack.loader);
+std::string game_of(const Profile& profile) {
+    return profile.version + " " + std::string(loader_name(profile.loader));
 }
 
-Profile following_pack(const Context& context, Profile profile, const content::TorvaneModpack& pack,
-                       std::stop_token stop) {
-    const ModLoader loader = parse_torvane_modpack_loader(pack.loader);
-    check_modpack_has_version_and_loader(pack);
-    // A pack that leaves the loader's version open doesn't move to each new one.
-    if (loader != ModLoader::vanilla && !pack.loaderVersion && profile.version == pack.mcVersion &&
-        profile.loader == loader && profile.loaderVersion)
-        return profile;
-    const ResolvedLoader resolved = resolve_loader(context, pack, stop);
-    profile.version = pack.mcVersion;
-    profile.loader = resolved.loader;
-    profile.loaderVersion = resolved.version;
-    ensure_not_too_large(profile);
-    return profile;
+std::string game_of(const content::TorvaneModpack& pack) {
+    return pack.mcVersion + " " + std::string(loader_name(parse_torvane_modpack_loader(pack.loader)));
 }
 
-void store_game(const Context& context, const Profile& profile) {
-    context.profiles.change([&](ProfileStore& store) {
-        Profile* stored = store.find(profile.id);
-        if (stored == nullptr) throw Error("Profil nicht gefunden");
-        stored->version = profile.version;
-        stored->loader = profile.loader;
-        stored->loaderVersion = profile.loaderVersion;
-    });
+bool changes_game(const Profile& profile, const TorvanePackState& state,
+                  const content::TorvaneModpack& pack) {
+    return (state.game.empty() ? game_of(profile) : state.game) != game_of(pack);
 }
 
 ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
@@ -225,7 +241,8 @@ ModpackInstallResult refresh_torvane_modpack(const Context& context, const std::
         throw Error("Dieses Profil gehört zu einem anderen Modpack");
     const TorvaneModpackDetail detail =
         context.content.catalog.fetch_torvane_modpack_detail(state->packId, stop);
-    if (changes_game(work.profile, detail.modpack)) check_services_answer(context, work, detail, stop);
+    if (changes_game(work.profile, *state, detail.modpack))
+        check_services_answer(context, work, detail, stop);
     return bring_in_line(context.patient(), work, std::move(*state), detail, stop, job);
 }
 

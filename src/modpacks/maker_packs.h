@@ -22,13 +22,11 @@ ModpackInstallResult install_torvane_modpack(const Context& context, const std::
 
 /// Whether the profile has the game version and loader that the pack names. Throws for an unknown loader.
 bool follows_pack(const Profile& profile, const content::TorvaneModpack& pack);
-/// Whether that brings another game version or loader, for which the profile's mods weren't made.
-bool changes_game(const Profile& profile, const content::TorvaneModpack& pack);
-/// The profile as the pack wants it. Stores nothing yet.
-Profile following_pack(const Context& context, Profile profile, const content::TorvaneModpack& pack,
-                       std::stop_token stop);
-/// Stores this profile's game version and loader.
-void store_game(const Context& context, const Profile& profile);
+/// As the pack's state has it.
+std::string game_of(const Profile& profile);
+std::string game_of(const content::TorvaneModpack& pack); // throws likewise
+/// Whether it is for another game than its mods in the profile. Throws likewise.
+bool changes_game(const Profile& profile, const TorvanePackState& state, const content::TorvaneModpack& pack);
 
 /// The pack's next version is for another game and needs a mod that can't be had. Nothing has changed.
 class LacksRequiredMod : public Error {

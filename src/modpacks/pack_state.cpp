@@ -49,6 +49,7 @@ std::string build_torvane_pack_state_json(const content::TorvaneModpackDetail& d
                (!before || std::ranges::none_of(before->files, is_it));
     });
     if (before) {
+        state.game = before->game;
         std::set<std::string> names;
         for (const content::TorvaneModpackMod& mod : state.mods) names.insert(mod.fileName);
         std::ranges::copy_if(before->mods, std::back_inserter(state.mods), [&](const auto& mod) {

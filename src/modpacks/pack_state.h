@@ -18,8 +18,9 @@ struct TorvanePackState {
     /// These files in "mods" are the pack's, all others the user's.
     std::vector<content::TorvaneModpackMod> mods;
     std::vector<content::TorvaneModpackFile> files;
-    /// The version that the profile gets when all mods for it have come. Until then they fit none.
-    std::string nextGame = {};
+    /// What the mods are for: "1.21.1 fabric", or "between two" while others are coming and they fit none.
+    /// Empty for the profile's game, as long as the pack hasn't changed it.
+    std::string game = {};
 };
 
 /// The id of a mod that the launcher has added, since another needs it, begins with this.
@@ -75,6 +76,6 @@ struct json::Describe<modpacks::TorvanePackState> {
                                        field<&R::packCatalogHash>(),
                                        field<&R::mods>(),
                                        field<&R::files>().defaulted(),
-                                       field<&R::nextGame>().defaulted().left_out_when_empty()};
+                                       field<&R::game>().defaulted().left_out_when_empty()};
     static constexpr Info info{"TorvanePackState", fields};
 };

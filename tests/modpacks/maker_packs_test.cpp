@@ -697,6 +697,17 @@ TEST_F(MovingPackTest, StaysAsItIsAsLongAsANeededModCannotBeHad) {
     EXPECT_EQ(stored("torvane_pack.json"), state);
 }
 
+TEST_F(MovingPackTest, ALibraryThatThereIsOnlyForAnotherLoaderHoldsNothingUp) {
+    modrinth.add_version(
+        {.id = "q1", .project = "q", .filename = "q.jar", .game_versions = {"1.21.1"}, .loaders = {"forge"}});
+    modrinth.add_version({.id = "n", .project = "n", .filename = "n.jar", .dependencies = {needs("q")}});
+    publish(2, "1.21.1", {platform_mod("modrinth", "n")});
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.21.1");
+    EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "n.jar"}));
+    EXPECT_THAT(texts(update(), "failedFiles"), testing::ElementsAre(testing::HasSubstr("Abhängigkeit q ")));
+}
+
 TEST_F(MovingPackTest, GetsItsNewGameWhenAllThatItNeedsHasCome) {
     const auto publish_next = [&] {
         publish(2, "1.21.1", {}, {site.modpack_file("mods/f.jar", jar_of("f"))});
@@ -742,6 +753,31 @@ TEST_F(MovingPackTest, AnOptionalModOfADeadHostHoldsNothingUp) {
                   {{"fileUrl", "https://gone.example.net/d.jar"}, {"required", false}})});
     EXPECT_TRUE(launch().has_changed);
     EXPECT_EQ(mods(), after);
+}
+
+TEST_F(MovingPackTest, WhatIsOptionalAndFailsIsTriedOnceMoreAtTheNextLaunch) {
+    const auto publish_with_optional = [&](std::uint64_t release, const std::string& game_version) {
+        const std::string end = "-" + std::to_string(release) + ".jar";
+        publish(release, game_version, {with(linked_mod("o", "o" + end), {{"required", false}})},
+                {with(site.modpack_file("mods/f" + end, jar_of("f" + end)), {{"required", false}})});
+    };
+    publish_with_optional(1, "1.20.4");
+    update();
+    for (const std::string name : {"o-2.jar", "mods%2Ff-2.jar"}) {
+        publish_with_optional(2, "1.21.1");
+        fail(name, 503);
+        EXPECT_TRUE(launch().has_changed);
+        EXPECT_EQ(mods().size(), 4u) << "the old one fits no more";
+        publish_with_optional(2, "1.21.1");
+        EXPECT_TRUE(launch().has_changed);
+        EXPECT_EQ(mods(), (Names{"c-2.jar", "f-2.jar", "l-2.jar", "m-2.jar", "o-2.jar"}));
+        EXPECT_FALSE(launch().has_changed);
+        publish_with_optional(1, "1.20.4");
+        update();
+    }
+    publish_with_optional(2, "1.21.1");
+    fail("o-2.jar", 404);
+    for (const bool is_tried : {true, true, false}) EXPECT_EQ(launch().has_changed, is_tried);
 }
 
 TEST_F(MovingPackTest, WhatIsRefusedStaysInItsOldVersionOnlyWhenItIsRequired) {
@@ -790,6 +826,46 @@ TEST_F(MovingPackTest, ARefusalIsAnAnswerAndSilenceIsNone) {
     const std::jthread time = modrinth.hurry(clock());
     EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "m konnte nicht aufgelöst werden: "));
     EXPECT_EQ(mods(), (Names{"c-1.jar", "m-1.jar"}));
+}
+
+TEST_F(MovingPackTest, NoProfileStartsAnOlderGameWithTheModsOfTheNewOne) {
+    const Value older = profiles().back();
+    const std::string first = id, second = create_profile("Daneben", {{"loader", "fabric"},
+                                                                      {"loaderVersion", "0.15.7"},
+                                                                      {"gameDir", dir.native()}});
+    launch();
+    run("update_profile", {{"profile", older}}); // by a page that has read it before
+    const auto version_of = [&] {
+        return launcher().rooms().modpacks.context.profiles.find_profile(id).version;
+    };
+    for (const std::string& profile : {first, second}) {
+        id = profile;
+        internet.break_down(site.site, 503);
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "Modpack-API"));
+        internet.break_down("", 0);
+        publish(3, "1.21.2", {platform_mod("modrinth", "gone")});
+        EXPECT_THAT(failure_of_launch(), testing::StartsWith(not_repaired + "mod-gone"));
+        EXPECT_EQ(version_of(), "1.20.4");
+        EXPECT_EQ(mods(), after);
+
+        publish(2, "1.21.1");
+        internet.break_down(modrinth.api, 503);
+        EXPECT_TRUE(launch().has_changed) << "its mods are all there";
+        internet.break_down("", 0);
+        EXPECT_EQ(version_of(), "1.21.1");
+        EXPECT_EQ(mods(), after);
+    }
+}
+
+TEST_F(MovingPackTest, AProfileGetsThePacksGameBackAlsoWhenAModIsNoLongerOffered) {
+    Value older = profiles().back();
+    older["version"] = "1.19";
+    run("update_profile", {{"profile", older}});
+    publish(1, "1.20.4");
+    modrinth.withdraw("m");
+    EXPECT_TRUE(launch().has_changed);
+    EXPECT_EQ(game_version(), "1.20.4");
+    EXPECT_EQ(mods(), before);
 }
 
 TEST_F(MovingPackTest, WhatStandsForAModOfThePlayersStaysHisInTheNewGame) {

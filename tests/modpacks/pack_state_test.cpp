@@ -42,6 +42,12 @@ TEST(PackState, ReadsAnOldFileAndWritesAllKeys) {
 })");
 }
 
+TEST(PackState, AServersPackLeavesWhatTheModsAreFor) {
+    const TemporaryFolder game_dir;
+    put_file(game_dir / "torvane_pack.json", R"({"packId":"p","mods":[],"game":"1.21.1 fabric"})");
+    EXPECT_EQ(json::parse(build_torvane_pack_state_json({}, game_dir)).text_at("game"), "1.21.1 fabric");
+}
+
 TEST(PackState, NamesWhatAnIncompletePackLacks) {
     content::TorvaneModpack pack;
     pack.name = "Insel";

@@ -160,6 +160,10 @@ TEST_F(WorldsTest, AreNotCopiedWhileTheyArePlayed) {
     const std::function<void()> ways[] = {
         [&] { export_world_zip(profiles, id, "Insel", zip); },
         [&] { export_profile_archive(profiles, id, zip, {.includeWorlds = true}); },
+        [&] {
+            export_profile_archive(profiles, id, zip,
+                                   {.selectedPaths = std::vector<std::string>{"saves/Insel/level.dat"}});
+        },
         [&] { copy_world_between_profiles(profiles, id, "Insel", id, {}); },
     };
     for (const auto& copy : ways) {

@@ -50,6 +50,8 @@ void GameWatch::follow(StartedGame started) {
         std::lock_guard lock(mutex_);
         std::erase_if(watches_, [](const Watch& watch) { return watch.ending->is_set(); });
         watches_.push_back({instance.pid, watch(game, outputs)});
+    } catch (const Stopped&) {
+        game->process->stop_reading(); // the next launcher follows it
     } catch (...) {
         game->process->kill();
         game->log->end_game(ended_text, false);

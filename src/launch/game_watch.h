@@ -45,7 +45,7 @@ public:
               ActivityHeartbeat& activity, Hooks& hooks);
 
     /// Puts the game among the running ones, tells the page, and returns. The game goes on when the launcher
-    /// ends. Throws when it can't be followed: it is ended then.
+    /// ends, also during this call. Throws when it can't be followed: it is ended then.
     void follow(StartedGame started);
 
     /// Follows the games again that earlier launchers have started, and goes on after those that have ended

@@ -2,6 +2,7 @@
 
 #include "core/files/folders.h"
 #include "core/text/text.h"
+#include "ownership/paths.h"
 #include "profiles/export_manifest.h"
 #include "profiles/file_rules.h"
 #include "profiles/whole_copies.h"
@@ -24,6 +25,7 @@ struct Exported {
 
 struct Selection {
     std::vector<Exported> files, folders;
+    std::set<fs::path> worlds; // that some of the files are from
     ExportContents contents;
 };
 
@@ -98,6 +100,8 @@ Selection select_picked_files(const Profiles& profiles, const fs::path& game_dir
         profiles.user_folders().ensure_path_not_linked(file, game_dir);
         if (!is_file(file)) throw Error("Ausgewählte Datei fehlt: " + path);
         selection.files.push_back({file, "game/" + path});
+        if (const std::string world = ownership::world_of(path); !world.empty())
+            selection.worlds.insert(game_dir / world);
         selection.contents.resourcepacks |= path.starts_with("resourcepacks/");
         selection.contents.shaderpacks |= path.starts_with("shaderpacks/");
         selection.contents.worlds |= path.starts_with("saves/");
@@ -140,6 +144,7 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
                               : select_usual_files(game_dir, options);
     leave_out_the_makers_mods(profiles, game_dir, selection);
     ensure_output_not_selected(selection, output);
+    for (const fs::path& world : selection.worlds) ensure_world_not_played(world);
     for (const Exported& folder : selection.folders) ensure_world_not_played(folder.source);
 
     ExportManifest manifest = describe(profile);
@@ -151,6 +156,7 @@ void export_profile_archive(Profiles& profiles, const std::string& profile_id, c
         if (options.selectedPaths) tokens.refuse(file.source);
         files.add_file_to_archive(file.entry, file.source);
     }
+    for (const fs::path& world : selection.worlds) ensure_world_not_played(world); // since the copying began
     for (const Exported& folder : selection.folders) {
         files.add_folder_to_archive(folder.source, folder.entry, [&](std::string_view name) {
             return is_secret_file_name(name) || (folder.in_config && has_secret_word(name));

@@ -3,6 +3,7 @@
 #include "core/archive/archive.h"
 #include "core/files/folders.h"
 #include "core/files/names.h"
+#include "core/process.h"
 #include "core/text/text.h"
 #include "profiles/folder_archive.h"
 
@@ -90,6 +91,20 @@ void replace_by_copy(const fs::path& world, const fs::path& saves, const std::st
     remove_large_folder(world, saves, {});
 }
 
+bool is_open_in_java(const fs::path& world) {
+    const fs::path folder = resolve_links(world);
+    for (const FolderEntry& process : list_folder("/proc")) {
+        const std::optional<ProcessStatus> status = ProcessStatus::of(process.name);
+        if (!status || status->name != "java") continue;
+        std::error_code gone, closed; // meanwhile; another user's can't be seen
+        for (fs::directory_iterator file("/proc/" + process.name + "/fd", gone), end; !gone && file != end;
+             file.increment(gone)) {
+            if (lies_in(fs::read_symlink(*file, closed), folder)) return true;
+        }
+    }
+    return false;
+}
+
 } // namespace
 
 bool is_world_played(const fs::path& world) {
@@ -102,7 +117,10 @@ bool is_world_played(const fs::path& world) {
     const Descriptor opened(open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct flock lock {};
     lock.l_type = F_WRLCK;
-    return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    if (fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK) return true;
+    // Games up to 1.15.2 lock nothing. They write the time into the file, in 8 bytes, and keep the regions
+    // that they have loaded open.
+    return status.st_size == 8 && is_open_in_java(world);
 }
 
 void ensure_world_not_played(const fs::path& world) {

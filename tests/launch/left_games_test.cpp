@@ -60,6 +60,28 @@ TEST_F(LeftGamesTest, AGameIsKnownAgainAndFollowedToItsEnd) {
     EXPECT_EQ(read_file(data_dir / "left-games.json"), "[]");
 }
 
+// A page may close as soon as it hears of the game.
+TEST_F(LeftGamesTest, AGameGoesOnWhenTheLauncherQuitsAsItStarts) {
+    environment.variables["GAME_WORLD"] = "Insel";
+    // The launcher may take long to end, and the game prints more than a pipe holds.
+    put_file(folder / "talker", "#!/bin/sh\nhead -c 200000 /dev/zero && exec \"$@\"\n");
+    fs::permissions(folder / "talker", fs::perms(0755));
+    id = create_profile("Insel",
+                        {{"useCustomHooks", true}, {"gameWrapperHook", (folder / "talker").native()}});
+    dir = game_dir(id);
+    put_file(dir / "saves/Insel/level.dat");
+    for (const char* event : {"game-instances", "game-status"}) {
+        const Events::Subscription closing =
+            launcher().events().listen(event, [&](const Event&) { launcher().tasks().stop(); });
+        EXPECT_TRUE(call("launch_game", player("anna")).find("pid")) << event;
+        EXPECT_TRUE(comes("saves/Insel/session.lock")) << event;
+        quit();
+        EXPECT_EQ(call("kill_game"), true) << event;
+        wait_for("\"exited\"");
+        fs::remove(dir / "saves/Insel/session.lock");
+    }
+}
+
 TEST_F(LeftGamesTest, AGameIsEndedByTheNextLauncher) {
     set_hooks("", "");
     run("launch_game", player("anna"));

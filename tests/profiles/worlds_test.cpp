@@ -123,34 +123,41 @@ TEST_F(WorldsTest, AreRenamedWhereTheDiskRefusesIt) {
 }
 
 TEST_F(WorldsTest, StayWhereTheyAreWhileTheyArePlayed) {
-    make_world("Insel");
-    make_world("Alt");
-    make_file(saves / "Alt/session.lock"); // left by a game that has ended
-    Process::Options options;
-    options.arguments = {"java", "-cp", pretended_jar("game"), "PretendedGame"};
-    options.folder = saves.parent_path();
-    options.variables = {{"PATH", getenv("PATH")}, {"GAME_WORLD", "Insel"}};
-    options.output = Process::Stream::pipe;
-    options.errors = Process::Stream::nothing;
-    Process game(options);
-    std::string said;
-    for (char piece[4096]; said.find("the game runs") == said.npos;) {
-        const std::size_t count = game.read_output(piece, sizeof piece);
-        ASSERT_GT(count, 0u) << said;
-        said.append(piece, count);
+    // The folder of the worlds may be a link.
+    fs::create_directories(folder / "larger disk");
+    fs::create_directories(saves.parent_path());
+    fs::create_directory_symlink(folder / "larger disk", saves);
+    for (const char* way : {"GAME_WORLD", "GAME_OLD_WORLD"}) {
+        make_world("Insel");
+        make_world("Insel 2");
+        make_file(saves / "Insel 2/session.lock", "the time"); // left by a game that has ended
+        Process::Options options;
+        options.arguments = {"java", "-cp", pretended_jar("game"), "PretendedGame"};
+        options.folder = saves.parent_path();
+        options.variables = {{"PATH", getenv("PATH")}, {way, "Insel"}};
+        options.output = Process::Stream::pipe;
+        options.errors = Process::Stream::nothing;
+        Process game(options);
+        std::string said;
+        for (char piece[4096]; said.find("the game runs") == said.npos;) {
+            const std::size_t count = game.read_output(piece, sizeof piece);
+            ASSERT_GT(count, 0u) << said;
+            said.append(piece, count);
+        }
+
+        const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
+        EXPECT_EQ(error_of([&] { rename_world_folder(profiles, id, "Insel", "Neu"); }), refusal) << way;
+        EXPECT_EQ(error_of([&] { delete_world_folder(profiles, id, "Insel"); }), refusal) << way;
+        rename_world_folder(profiles, id, "Insel 2", "Neu");
+        delete_world_folder(profiles, id, "Neu");
+        EXPECT_EQ(files(saves), (Files{"Insel/level.dat", "Insel/region/r.0.0.mca", "Insel/session.lock"}));
+
+        leave_game(saves.parent_path());
+        game.wait();
+        rename_world_folder(profiles, id, "Insel", "Neu");
+        EXPECT_EQ(names(), "Neu|");
+        delete_world_folder(profiles, id, "Neu");
     }
-
-    const std::string refusal = "Die Welt 'Insel' wird gerade gespielt. Bitte zuerst beenden.";
-    EXPECT_EQ(error_of([&] { rename_world_folder(profiles, id, "Insel", "Neu"); }), refusal);
-    EXPECT_EQ(error_of([&] { delete_world_folder(profiles, id, "Insel"); }), refusal);
-    rename_world_folder(profiles, id, "Alt", "Neu");
-    delete_world_folder(profiles, id, "Neu");
-    EXPECT_EQ(files(saves), (Files{"Insel/level.dat", "Insel/region/r.0.0.mca", "Insel/session.lock"}));
-
-    leave_game(saves.parent_path());
-    game.wait();
-    rename_world_folder(profiles, id, "Insel", "Neu");
-    EXPECT_EQ(names(), "Neu|");
 }
 
 TEST_F(WorldsTest, AreNotCopiedWhileTheyArePlayed) {
@@ -160,6 +167,10 @@ TEST_F(WorldsTest, AreNotCopiedWhileTheyArePlayed) {
     const std::function<void()> ways[] = {
         [&] { export_world_zip(profiles, id, "Insel", zip); },
         [&] { export_profile_archive(profiles, id, zip, {.includeWorlds = true}); },
+        [&] {
+            export_profile_archive(profiles, id, zip,
+                                   {.selectedPaths = std::vector<std::string>{"saves/Insel/level.dat"}});
+        },
         [&] { copy_world_between_profiles(profiles, id, "Insel", id, {}); },
     };
     for (const auto& copy : ways) {

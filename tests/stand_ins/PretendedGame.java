@@ -2,7 +2,9 @@ import java.io.ByteArrayOutputStream;
 import java.io.File;
 import java.io.IOException;
 import java.io.InputStream;
+import java.io.RandomAccessFile;
 import java.net.Socket;
+import java.nio.ByteBuffer;
 import java.nio.channels.FileChannel;
 import java.nio.channels.FileLock;
 import java.nio.charset.StandardCharsets;
@@ -15,12 +17,15 @@ import java.nio.file.StandardOpenOption;
  * What tests start in the game's place. It prints what it was given, one thing a line, and then waits for the file
  * "end" in its folder, which holds the exit code. With GAME_EXIT=3 it doesn't wait. The file "leave" ends only this
  * game, which takes it away. The line in a file "x.ask" goes over the bridge, with the capability in the place of
- * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world. What the
- * file "to-log" holds it writes through the logging library in its class path. With GAME_OPENS=browser it starts a
- * program, whose process id comes into the file "browser", and saves into the file "saved" when it ends.
+ * CAPABILITY, and what comes back is put into "x.answer". With GAME_WORLD=Insel it plays that world, and with
+ * GAME_OLD_WORLD=Insel as versions up to 1.15.2 do. What the file "to-log" holds it writes through the logging
+ * library in its class path. With GAME_OPENS=browser it starts a program, whose process id comes into the file
+ * "browser", and saves into the file "saved" when it ends.
  */
 public final class PretendedGame {
-    private static FileLock played; // the lock ends when nothing refers to it
+    // Each ends when nothing refers to it.
+    private static FileLock played;
+    private static RandomAccessFile region;
 
     public static void main(String[] arguments) throws Exception {
         System.err.println("a warning");
@@ -29,6 +34,7 @@ public final class PretendedGame {
         System.out.println("folder: " + Paths.get("").toAbsolutePath());
         System.out.println("arguments: " + String.join("|", arguments));
         if (System.getenv("GAME_WORLD") != null) play(System.getenv("GAME_WORLD"));
+        if (System.getenv("GAME_OLD_WORLD") != null) playOld(System.getenv("GAME_OLD_WORLD"));
         if (Files.exists(Paths.get("to-log"))) log(read(Paths.get("to-log")));
         if (System.getenv("GAME_OPENS") != null) open(System.getenv("GAME_OPENS"));
         System.out.println("the game runs");
@@ -53,6 +59,14 @@ public final class PretendedGame {
     private static void play(String world) throws IOException {
         Path file = Paths.get("saves", world, "session.lock");
         played = FileChannel.open(file, StandardOpenOption.CREATE, StandardOpenOption.WRITE).tryLock();
+    }
+
+    /** These games lock nothing. They write the time, and keep the regions open that they have loaded. */
+    private static void playOld(String world) throws IOException {
+        Path folder = Paths.get("saves", world);
+        byte[] time = ByteBuffer.allocate(8).putLong(System.currentTimeMillis()).array();
+        Files.write(folder.resolve("session.lock"), time);
+        region = new RandomAccessFile(folder.resolve("region/r.0.0.mca").toFile(), "rw");
     }
 
     private static void open(String name) throws Exception {

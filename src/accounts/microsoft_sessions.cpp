@@ -81,6 +81,7 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
     if (!update_and_check(current, force)) return current;
 
     try {
+        vault_.ensure_room();
         Account renewed = refresh_microsoft_tokens(*current.refreshToken, vault_, web_, clock_, log_, stop);
         renewed.sessionId = current.sessionId; // the page goes on using it
         const bool stored =

@@ -81,6 +81,7 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
     if (!update_and_check(current, force)) return current;
 
     try {
+        vault_.ensure_room();
         Account renewed = refresh_microsoft_tokens(*current.refreshToken, vault_, web_, clock_, log_, stop);
         renewed.sessionId = current.sessionId; // the page goes on using it
         const bool stored =
@@ -100,16 +101,14 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
         }
         return current;
     } catch (const Error& error) {
-        if (dynamic_cast<const AccountRefused*>(&error)) {
-            const std::lock_guard refusals_lock(refusals_mutex_);
-            refusals_[current.accessToken] = error.what();
-        }
         log_.write_diagnostic_log(log_category,
                                   "Stille Erneuerung fehlgeschlagen: " + std::string(error.what()));
         std::cerr
             << "[Torvane] Microsoft-Sitzung konnte nicht still erneuert werden, bestehende Sitzung wird "
                "weiterverwendet: " +
                    std::string(error.what()) + "\n";
+        const std::lock_guard refusals_lock(refusals_mutex_);
+        refusals_[current.accessToken] = error.what();
         return current;
     }
 }

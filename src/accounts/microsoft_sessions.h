@@ -37,8 +37,7 @@ public:
     /// renewal runs at a time, as a task of its own, which no caller cuts short: its old token is spent.
     Account silently_renew_microsoft_session(const Account& account, bool force, std::stop_token stop);
 
-    /// Why the services take this account no longer, as a text for the user; empty unless its last renewal
-    /// was refused for that.
+    /// Why the last renewal of this account failed, as a text for the user; empty when none did.
     std::string refusal_of(const Account& account) const;
 
     /// Renews all accounts in the background, from now on.

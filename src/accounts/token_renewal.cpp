@@ -24,8 +24,7 @@ const http::Client client = {.follows_redirects = false};
         throw Error("Anmeldedienst vorübergehend nicht verfügbar. Bitte später manuell erneut versuchen.");
     }
     if (step == RefreshStep::Xsts) {
-        if (const std::optional<std::string> refusal = xbox_refusal(response, answer))
-            throw AccountRefused(*refusal);
+        if (const std::optional<std::string> refusal = xbox_refusal(response, answer)) throw Error(*refusal);
         throw Error("Xbox-Anmeldung abgelehnt (HTTP " + http_status + ").");
     }
     if (step == RefreshStep::Minecraft) {
@@ -36,7 +35,7 @@ const http::Client client = {.follows_redirects = false};
                 "kein Ausweichlogin.");
         }
     }
-    if (step == RefreshStep::Profile && status == 404) throw AccountRefused(no_minecraft_profile);
+    if (step == RefreshStep::Profile && status == 404) throw Error(no_minecraft_profile);
     throw Error("Anmeldeschritt " + std::string(step_names[static_cast<int>(step)]) + " abgelehnt (HTTP " +
                 http_status + "). Keine automatische Wiederholung.");
 }

@@ -15,12 +15,6 @@ public:
     using Error::Error;
 };
 
-/// The account itself is refused, for a reason that the user has to see: it has no Xbox rights, or no game.
-class AccountRefused : public Error {
-public:
-    using Error::Error;
-};
-
 /// The refresh token is spent by the first answer: from then on the vault has the new one, whatever follows.
 /// That first request can't be stopped. Nothing is sent twice.
 Account refresh_microsoft_tokens(const std::string& refresh_token, Vault& vault, http::Web& web,

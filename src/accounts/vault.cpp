@@ -82,6 +82,8 @@ void Vault::change(const Change& body) {
     save_vault(saved);
 }
 
+void Vault::ensure_room() const { ensure_free_space(file_.parent_path(), 1 << 20); }
+
 bool Vault::change_or_keep(Change body) {
     std::lock_guard lock(update_mutex_);
     try {

@@ -26,6 +26,9 @@ public:
     /// When it throws, the file is as it was.
     void change(const Change& body);
 
+    /// Before a token is spent that is good once: throws "No space left on device" when the next one might
+    /// find no room here.
+    void ensure_room() const;
     /// For a renewed token, whose predecessor is spent and which nobody can get a second time. While the
     /// vault can't be written, the change is kept in memory: load_vault shows it, and the next write takes it
     /// along. So the body may run several times, later, and on accounts that have changed: it compares before

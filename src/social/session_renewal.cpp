@@ -38,6 +38,7 @@ void SessionRenewal::renew(const std::string& refresh_token, std::stop_token qui
     if (refresh_token == ended_token_) throw SessionExpired(); // for those who come after the refusal
     if (quitting.stop_requested()) throw Stopped();
 
+    vault_.ensure_room();
     TokenResponse tokens;
     try {
         // Quitting waits for the answer, without which the user would be signed out.

@@ -162,13 +162,9 @@ void SocialSession::write_game_session_export(const fs::path& game_dir, const js
     const fs::path file = export_file(game_dir);
     std::lock_guard lock(exports_mutex_);
     const std::optional<SocialTokens> tokens = social_session_tokens();
-    if (!tokens) {
-        exports_.erase(file);
-        remove_file(file);
-        return;
-    }
+    if (!tokens) remove_file(file);
     create_folders(file.parent_path());
-    json::Value document = export_document(*tokens, equipped);
-    write_session_export_file(file, document);
+    json::Value document = export_document(tokens.value_or(SocialTokens()), equipped);
+    if (tokens) write_session_export_file(file, document);
     exports_.insert_or_assign(file, std::move(document));
 }

@@ -44,8 +44,8 @@ public:
     /// runs gets one again with the next tokens.
     void clear_social_session();
 
-    /// Writes the copy for a game that is about to start, or removes it when there is no session. `equipped`
-    /// is what the player wears, or null.
+    /// Writes the copy for a game that is about to start. Without a session an old one goes, and the next
+    /// tokens bring another. `equipped` is what the player wears, or null.
     void write_game_session_export(const std::filesystem::path& game_dir, const json::Value& equipped);
 
     /// What friends are told of the user's game holds as long as this value: another game advances it, and so

@@ -214,6 +214,7 @@ TEST_F(MicrosoftSessionsTest, AFailureKeepsTheSessionAndTheNewToken) {
                   account.accessToken);
         EXPECT_NE(logged().find("Stille Erneuerung fehlgeschlagen: " + c.logged + "\n"), std::string::npos)
             << logged();
+        EXPECT_EQ(broken_sessions.refusal_of(account), c.logged);
 
         // The token that Microsoft gave in exchange isn't lost: it is the one that opens the next session.
         const Account kept = vault.load_vault().microsoftAccounts.at(0);

@@ -364,14 +364,16 @@ TEST_F(LaunchTest, WaitsForASilentRenewalOnlyWhenItIsDue) {
     Vault(UserFolders::of(environment)).change([&](SavedAccounts& saved) {
         saved.microsoftAccounts.front().refreshToken = microsoft.refresh_token_of("anna");
     });
-    const PretendedAnswer silent{.status = 503, .delay_milliseconds = 8000};
-    internet.answer("api.minecraftservices.com", "/authentication/login_with_xbox", silent);
     create_profile("p");
-    for (const auto age : {std::chrono::hours(1), std::chrono::hours(21)}) {
+    for (const auto& [age, silence] :
+         {std::pair(std::chrono::hours(1), 100'000), {std::chrono::hours(21), 8000}}) {
+        internet.answer("api.minecraftservices.com", "/authentication/login_with_xbox",
+                        {.status = 503, .delay_milliseconds = silence});
         clock().advance(age);
-        const auto begin = std::chrono::steady_clock::now();
         EXPECT_EQ(call("launch_game", player("anna")).text_at("profileName"), "p");
-        EXPECT_EQ(std::chrono::steady_clock::now() - begin > std::chrono::seconds(8), age.count() == 21);
+        const std::string log = read_file_if_present(data_dir / "logs/launcher.log").value_or("");
+        const bool renewal_has_ended = log.find("Stille Erneuerung fehlgeschlagen") != std::string::npos;
+        EXPECT_EQ(renewal_has_ended, age.count() == 21);
         call("kill_game");
         quit(); // with the renewal
     }

@@ -88,6 +88,15 @@ TEST_F(SocialSessionTest, AGameOfTheLauncherBeforeFollowsToo) {
     EXPECT_FALSE(std::filesystem::exists(export_of(ended)));
 }
 
+TEST_F(SocialSessionTest, AGameThatStartsBeforeTheLauncherConnectsGetsItsCopyThen) {
+    const Profile profile = add_profile("one");
+    session.write_game_session_export(game_dir(profile), json::parse(R"({"cape":null})"));
+    EXPECT_FALSE(std::filesystem::exists(export_of(profile)));
+    session.store_social_tokens({"access", "refresh"});
+    EXPECT_EQ(token_in(profile), "access");
+    EXPECT_TRUE(json::parse(read_file(export_of(profile))).find({"cosmetics", "equipped", "cape"}));
+}
+
 TEST_F(SocialSessionTest, NoGameKeepsASessionThatIsOver) {
     const Profile now = add_profile("now"), earlier = add_profile("earlier");
     Profile elsewhere = add_profile("elsewhere");

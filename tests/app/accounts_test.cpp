@@ -3,6 +3,7 @@
 #include "app/online_program.h"
 #include "core/crypto/crypto.h"
 #include "core/files/files.h"
+#include "stand_ins/launcher_fixture.h"
 #include "stand_ins/own_disks.h"
 #include "stand_ins/temporary_folder.h"
 
@@ -108,35 +109,34 @@ TEST_F(AccountsOfProgram, TwoCallsSignInByOneWindow) {
 
 TEST(AccountsOnAFullDisk, AreThereWhenThereIsRoomAgain) {
     in_a_world_of_own_disks([] {
-        const TemporaryFolder folder;
-        const std::filesystem::path data = folder / "data" / "torvane-launcher";
-        std::filesystem::create_directories(data);
-        mount_disk("tmpfs", data, "size=4m");
         PretendedInternet internet;
         PretendedMicrosoft microsoft(internet);
         PretendedTorvane torvane(internet);
-        Vault(UserFolders{folder, folder / "data", folder / "config"}).change([&](SavedAccounts& saved) {
+        TestedLauncher launcher(internet);
+        const std::filesystem::path data = launcher.data_dir;
+        std::filesystem::create_directories(data);
+        mount_disk("tmpfs", data, "size=4m");
+        Vault(UserFolders::of(launcher.environment)).change([&](SavedAccounts& saved) {
             Account anna = stored_account("anna"); // long ago
             anna.refreshToken = microsoft.refresh_token_of("anna");
             upsert_microsoft_account(saved, anna);
             saved.socialRefreshToken = torvane.refresh_token_of("anna");
         });
         const auto start_and_connect = [&] {
-            OnlineProgram program(folder, internet, Process::Stream::pipe);
             // It renews the session before it looks for the skin.
-            const std::string applied =
-                program.call("apply_skin", {{"token", "native-session:session-of-anna"}, {"skinId", "x"}});
-            EXPECT_EQ(json::parse(applied).text_at("error"), "Skin nicht gefunden.");
-            const json::Value connected = json::parse(program.call("social_connect"));
-            EXPECT_EQ(program.end(), 0);
+            EXPECT_EQ(
+                launcher.call("apply_skin", {{"token", "native-session:session-of-anna"}, {"skinId", "x"}}),
+                "Skin nicht gefunden.");
+            const json::Value connected = launcher.call("social_connect");
+            launcher.quit();
             return connected;
         };
 
         std::ofstream(data / "large") << std::string(4 << 20, 'x'); // all that there is
         for (int start = 0; start < 2; ++start)
-            EXPECT_EQ(start_and_connect().text_at("error"), "No space left on device (os error 28)");
+            EXPECT_EQ(start_and_connect(), "No space left on device (os error 28)");
         std::filesystem::remove(data / "large");
-        EXPECT_EQ(start_and_connect().text_at({"ok", "id"}), "id-of-anna");
+        EXPECT_EQ(start_and_connect().text_at("id"), "id-of-anna");
         EXPECT_EQ(internet.requests("login.live.com", "/oauth20_token.srf").size(), 1u);
     });
 }

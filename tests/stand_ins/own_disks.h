@@ -28,7 +28,8 @@ inline void mount_disk(const char* kind, const std::filesystem::path& folder, co
 }
 
 /// Runs the body in a child process, whose disks nobody else sees and which end with it. Its failures are the
-/// test's. Skips the test where a user may not mount anything.
+/// test's. Skips the test where a user may not mount anything. The body has none of the threads from before,
+/// so it can't start programs once another test has.
 inline void in_a_world_of_own_disks(const std::function<void()>& body) {
     constexpr int failed = 1, skipped = 77;
     const std::string user = std::to_string(getuid());

@@ -8,7 +8,8 @@
 //
 // The content index, a server's pack (.torvane/server-pack.json) and the mods that the maker only offers
 // (torvane_required_game.json) hold no file back. They only tell that it is no build of the player's. A
-// server's pack names only what nobody else has brought since, so that the next server takes all of it away.
+// server's pack names only what nobody else has brought since, and those of the modpack's that the player had
+// changed, so that the next server takes all of it away.
 #pragma once
 
 #include "core/crypto/running_digests.h"

@@ -417,6 +417,20 @@ TEST_F(PackApplyTest, ThePacksFileStaysSwitchedOffBesideAnotherOfItsName) {
     EXPECT_EQ(contents_below(anna_dir / "mods"), mods);
 }
 
+TEST_F(PackApplyTest, AModThatAFriendsWorldHasSwitchedOnIsOffAgainUntilTheUndo) {
+    add_mod("alpha");
+    apply();
+    const std::string mod = read_file(anna_dir / "mods/alpha.jar");
+    put_file(anna_dir / ".torvane/server-pack.json", R"({"files":[{"path":"mods/alpha.jar"}]})");
+    const Object note{{"path", "mods/alpha.jar"},  {"by", "mods/alpha.jar"}, {"sha1", ""}, {"sha512", ""},
+                      {"sha256", sha256_hex(mod)}, {"wasOff", true}};
+    put_file(anna_dir / ".torvane/replaced-files.json", json::write_compact_json(Array{note}));
+    const std::string backup = apply();
+    EXPECT_EQ(files_below(anna_dir / "mods"), Names{"alpha.jar.disabled"});
+    EXPECT_EQ(undo(backup), undone);
+    EXPECT_EQ(contents_below(anna_dir / "mods"), (Files{{"alpha.jar", mod}}));
+}
+
 TEST_F(PackApplyTest, WhatIsReplacedTakesNoRoomOnceItsBackupIsDeleted) {
     for (const char* path : {"saves/Insel/level.dat", "options.txt"}) {
         put_file(anna_dir / path, "fov:0\n");

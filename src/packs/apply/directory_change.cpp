@@ -89,11 +89,9 @@ UndoTarget DirectoryChange::prepare(const std::stop_token& stop) {
     for (const auto& [path, hash] : plan_.files) {
         const Fate fate = change_->fates[place];
         if (files_.becomes_theirs(bringer_, path, fate)) recorded[path] = hash;
-        if (fate == Fate::is_there) {
-            const std::string& there = change_->paths[place];
+        const std::string& there = change_->paths[place++];
+        if (fate == Fate::is_there && !target.after.contains(there)) // else it has been switched on or off
             target.before[there] = target.after[there] = hash;
-        }
-        ++place;
     }
 
     context_.base.folders.ensure_path_not_linked(plan_.ownership, plan_.game_dir);

@@ -142,9 +142,12 @@ TEST_F(ModStories, AModStaysThePlayersWhoeverElseBringsIt) {
     }
 }
 
+/// By how they begin.
+class ShortStories : public ModStories, public testing::WithParamInterface<const char*> {};
+
 /// A twin does the same and visits nobody. Both end alike, unless they have seen something else when they
 /// decided.
-TEST_F(ModStories, AfterEveryShortStoryHeHasWhatHisTwinHas) {
+TEST_P(ShortStories, HeEndsWithWhatHisTwinHas) {
     std::map<Story, std::vector<std::string>> twins;
     const auto compare = [&](Story story) {
         SCOPED_TRACE(join(story, " "));
@@ -166,9 +169,9 @@ TEST_F(ModStories, AfterEveryShortStoryHeHasWhatHisTwinHas) {
             EXPECT_EQ(seen.back(), twin->second.back());
         }
     };
-    Story story;
+    Story story{GetParam()};
     const std::function<void(char)> go_on = [&](char next_version) {
-        if (!story.empty()) compare(story);
+        compare(story);
         if (story.size() == 3) return;
         for (const char move : std::string("wpmal")) {
             for (char version = '1'; version <= next_version; ++version) {
@@ -178,13 +181,15 @@ TEST_F(ModStories, AfterEveryShortStoryHeHasWhatHisTwinHas) {
             }
         }
         for (const char* move : {"m0", "a0", "l0", "x", "-", "+"}) {
-            if (story.empty() || story.back() == move) continue;
+            if (story.back() == move) continue;
             story.push_back(move);
             go_on(next_version);
             story.pop_back();
         }
     };
-    go_on('1');
+    go_on('2');
 }
+
+INSTANTIATE_TEST_SUITE_P(OfThreeSteps, ShortStories, testing::Values("w1", "p1", "m1", "a1", "l1"));
 
 } // namespace

@@ -74,9 +74,9 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
         question = ask_about(context, *state);
     ownership::GameFiles game = game_files_of(context, work);
     list_together(game, state->mods, state->files);
-    bool is_whole = (state->game.empty() || state->game == game_of(work.profile)) &&
-                    !lists_one_of(*state, mods.broken) &&
-                    check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
+    const bool has_all = !lists_one_of(*state, mods.broken) &&
+                         check_torvane_pack_files(game, *state, mods.whole, context.base.digests, stop);
+    const bool is_whole = has_all && (state->game.empty() || state->game == game_of(work.profile));
     std::shared_ptr<const TorvaneModpackDetail> detail;
     try {
         detail = is_whole && end_of_patience
@@ -87,11 +87,13 @@ bool repair_pack(const Context& context, const Profiles::AtWork& work, const Mod
     } catch (const Error&) {
         // It counts only when there is something to repair.
     }
-    if (is_whole && (!detail || !lags_behind(*state, *detail))) {
-        if (!detail || follows_pack(work.profile, detail->modpack)) return false;
-        // An older record of the profile has been saved. The mods are the release's.
-        state->game = game_of(detail->modpack);
-        is_whole = false;
+    if (is_whole && !detail) return false;
+    if (has_all && detail && !lags_behind(*state, *detail)) {
+        if (is_whole && follows_pack(work.profile, detail->modpack)) return false;
+        // An older record of the profile has been saved, or another one in its folder has moved on.
+        with_prefix("Modpack konnte nicht repariert werden: ",
+                    [&] { take_packs_game(context, work, std::move(*state), detail->modpack, stop); });
+        return true;
     }
 
     if (is_whole) {

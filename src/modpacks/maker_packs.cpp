@@ -197,6 +197,14 @@ bool changes_game(const Profile& profile, const TorvanePackState& state,
     return (state.game.empty() ? game_of(profile) : state.game) != game_of(pack);
 }
 
+void take_packs_game(const Context& context, const Profiles::AtWork& work, TorvanePackState state,
+                     const content::TorvaneModpack& pack, std::stop_token stop) {
+    const Profile following = following_pack(context, work.profile, pack, std::move(stop));
+    state.game = game_of(following);
+    save(context, work, state);
+    store_game(context, following);
+}
+
 ModpackInstallResult install_torvane_modpack(const Context& context, const std::string& pack_id,
                                              const std::optional<std::string>& profile_name,
                                              std::stop_token stop, const QueuedJob& job) {

@@ -27,6 +27,9 @@ std::string game_of(const Profile& profile);
 std::string game_of(const content::TorvaneModpack& pack); // throws likewise
 /// Whether it is for another game than its mods in the profile. Throws likewise.
 bool changes_game(const Profile& profile, const TorvanePackState& state, const content::TorvaneModpack& pack);
+/// For a profile whose directory already has all that the pack lists.
+void take_packs_game(const Context& context, const Profiles::AtWork& work, TorvanePackState state,
+                     const content::TorvaneModpack& pack, std::stop_token stop);
 
 /// The pack's next version is for another game and needs a mod that can't be had. Nothing has changed.
 class LacksRequiredMod : public Error {

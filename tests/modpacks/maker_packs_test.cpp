@@ -849,9 +849,9 @@ TEST_F(MovingPackTest, NoProfileStartsAnOlderGameWithTheModsOfTheNewOne) {
         EXPECT_EQ(mods(), after);
 
         publish(2, "1.21.1");
-        internet.break_down(modrinth.api, 503);
-        EXPECT_TRUE(launch().has_changed) << "its mods are all there";
-        internet.break_down("", 0);
+        internet.forget_requests();
+        EXPECT_TRUE(launch().has_changed);
+        EXPECT_EQ(internet.requests().size(), 1u) << "its mods are all there, so Play waits for no platform";
         EXPECT_EQ(version_of(), "1.21.1");
         EXPECT_EQ(mods(), after);
     }

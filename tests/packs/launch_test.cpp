@@ -322,6 +322,17 @@ TEST_F(PackLaunchTest, DataThatCannotComeStaysAsItIsAndOnlyTheButtonRefuses) {
         EXPECT_THAT(log, HasSubstr("Pack Unser Pack: " + std::string(kept) + " bleibt, wie es ist: "));
 }
 
+TEST_F(PackLaunchTest, SettingsBehindALinkLeaveRoomInTheLog) {
+    fs::create_directories(folder / "shared");
+    fs::create_directory_symlink(folder / "shared", cleo_dir / "config");
+    for (const char* path : {"config/a.toml", "config/b.toml", "config/c/d.toml"})
+        add_data(path, "1", "replace");
+    apply_at_launch();
+    const std::string log = read_file(data_dir / "logs/launcher.log"), kept = " bleibt, wie es ist: ";
+    EXPECT_NE(log.find(kept), log.npos);
+    EXPECT_EQ(log.find(kept), log.rfind(kept)) << log;
+}
+
 TEST_F(PackLaunchTest, APlatformThatIsDownIsAskedOnceAndEndsTheLaunch) {
     internet.answer(PretendedModrinth::api, "/v2/*", PretendedAnswer{.status = 500});
     EXPECT_THAT(call_text("launch_game", player("cleo")), StartsWith("Pack konnte nicht angewendet werden."));

@@ -161,14 +161,15 @@ void leave_out_what_cannot_come(const Context& context, std::vector<DataEntry>& 
         const std::string world = world_of(entry.path);
         return world.empty() ? entry.path : world;
     };
-    std::set<std::string> claimed = claimed_paths(plan), left_out;
+    std::set<std::string> claimed = claimed_paths(plan), left_out, told;
     for (const DataEntry& entry : entries) {
         if (left_out.contains(whole_of(entry))) continue;
         try {
             claim(claimed, entry.path);
             context.base.folders.ensure_path_not_linked(plan.game_dir / entry.path, plan.game_dir);
         } catch (const Error& error) {
-            cannot_merge(whole_of(entry), error.what());
+            // One line for all behind one link: thousands would drive everything else out of the log.
+            if (told.insert(error.what()).second) cannot_merge(whole_of(entry), error.what());
             left_out.insert(whole_of(entry));
             // What the pack has placed there before isn't removed, either.
             if (!plan.files.contains(entry.path)) plan.owned.erase(entry.path);

@@ -95,6 +95,10 @@ Account MicrosoftSessions::renew(Account current, bool force, std::stop_token st
             "Microsoft-Refresh-Token abgelehnt, Konto wird abgemeldet: " + std::string(error.what());
         std::cerr << "[Torvane] " + message + "\n";
         log_.write_diagnostic_log(log_category, message);
+        {
+            const std::lock_guard refusals_lock(refusals_mutex_);
+            refusals_.erase(current.accessToken); // an earlier outage isn't why
+        }
         if (sign_out(current)) {
             lock.unlock(); // listeners may ask for another account
             events_.send(session_expired_event, std::string(microsoft_session_expired));

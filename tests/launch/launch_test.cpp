@@ -356,6 +356,13 @@ TEST_F(LaunchTest, SaysWhyTheAccountIsRefused) {
     internet.answer("api.minecraftservices.com", "/minecraft/profile", {.status = 401});
     EXPECT_EQ(call("launch_game", player("anna")),
               "Xbox-Anmeldung abgelehnt (XErr 2148916238). Bitte Xbox-Profil und Kontoeinstellungen prüfen.");
+
+    // Microsoft itself has ended the session since.
+    clock().advance(std::chrono::hours(1));
+    internet.answer("login.live.com", "/oauth20_token.srf",
+                    {.status = 400, .body = R"({"error":"invalid_grant"})"});
+    EXPECT_EQ(call("launch_game", player("anna")),
+              "Microsoft-Sitzung wurde abgelehnt. Es erfolgt keine automatische Neuanmeldung.");
 }
 
 TEST_F(LaunchTest, WaitsForASilentRenewalOnlyWhenItIsDue) {

@@ -220,8 +220,9 @@ private:
         std::vector<std::string> names{name_of(path)};
         // He may have updated it.
         for (const Replacement& replaced : notes_.replaced_by(names.front())) names.push_back(replaced.path);
+        const std::optional<bool> is_off = is_off_at_home(path);
         return std::ranges::any_of(names, [&](const std::string& name) {
-            return files_.records_.is_off_in_modpack(name) == is_off_at_home(path);
+            return files_.records_.is_off_in_modpack(name) == is_off;
         });
     }
 

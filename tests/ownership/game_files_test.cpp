@@ -492,7 +492,7 @@ TEST_F(GameFilesTest, AnEndlessListOfReplacedFilesHoldsNobodyUp) {
     put_file(dir / ".torvane/server-pack.json", R"({"files":[{"filename":"b.jar"}]})");
     const std::string wanted = digests_of(jar("a-1")).sha256;
     json::Array replaced;
-    for (int number = 0; number < 400; ++number)
+    for (int number = 0; number < 4000; ++number)
         replaced.push_back(json::Object{{"path", "mods/a.jar"},
                                         {"by", "mods/b.jar"},
                                         {"sha1", std::to_string(number)},
@@ -500,9 +500,12 @@ TEST_F(GameFilesTest, AnEndlessListOfReplacedFilesHoldsNobodyUp) {
                                         {"sha512", ""},
                                         {"playersGame", "another"}});
     put_file(dir / ".torvane/replaced-files.json", json::write_compact_json(replaced));
-    const GameFiles files(base(), dir, profiles().playing_in(dir));
+    const OneAtATime::Turn turn = profiles().take_turns({dir}, {});
+    GameFiles files(base(), dir, profiles().playing_in(dir), turn);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(files.fate_of({Kind::modpack}, {"mods/a.jar", {.sha256 = wanted}, {}}, {}), Fate::comes);
+    EXPECT_EQ(files.plan({Kind::modpack}, {{{"mods/b.jar", {}, {}}, {}}}, {}, {}).fates,
+              std::vector{Fate::is_there});
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 }
 

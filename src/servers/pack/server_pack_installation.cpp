@@ -85,9 +85,13 @@ public:
                        off = sync_.game_dir / ownership::switched_off(target);
         for (const fs::path& file : {path, off}) {
             if (!path_exists(file, Links::followed) || !has_hash(file, older.hash)) continue;
+            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
+            // The modpack has no longer what he had changed in it: this is its next release's.
+            if (owed.empty() && files_.belongs_to_another(server_, target, recorded) &&
+                !files_.was_replaced(target, recorded))
+                return;
             departures_.push_back({target, recorded});
             // Of several versions the last that was there.
-            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
             for (const ownership::Replacement& replaced : std::views::reverse(owed))
                 bring_back(replaced, file == off);
             return;

@@ -493,15 +493,20 @@ TEST_F(PackSyncTest, AVisitWithTheSameModpackLeavesWhatThePlayerHasChangedInIt) 
     }
 
     // A world may have the modpack's next release. The mod that he had switched off fits that no more.
-    pack.mods[0].fileName = "map-2.jar";
-    pack.mods[0].fileHash = sha256_hex(map_mod('2'));
-    PackSync newer = sync_of({file("mods/map-2.jar", map_mod('2')), file("mods/stays.jar", "stays")});
-    newer.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
-    ASSERT_EQ(synchronise(newer), "");
-    PackSync next = sync_of({});
-    next.manifest.clientPackId = "another";
-    ASSERT_EQ(synchronise(next), "");
-    EXPECT_EQ(files_below(dir / "mods"), (std::vector<std::string>{"map-2.jar", "stays.jar"}));
+    const Contents off = contents_of(dir);
+    for (const std::string name : {"map-2.jar", "map-1.jar"}) {
+        fs::remove_all(dir);
+        for (const auto& [path, bytes] : off) put_file(dir / path, bytes);
+        pack.mods[0].fileName = name;
+        pack.mods[0].fileHash = sha256_hex(map_mod('2'));
+        PackSync newer = sync_of({file("mods/" + name, map_mod('2')), file("mods/stays.jar", "stays")});
+        newer.manifest.clientPack = std::make_shared<content::TorvaneModpackDetail>(pack);
+        ASSERT_EQ(synchronise(newer), "");
+        PackSync next = sync_of({});
+        next.manifest.clientPackId = "another";
+        ASSERT_EQ(synchronise(next), "");
+        EXPECT_EQ(files_below(dir / "mods"), (std::vector<std::string>{name, "stays.jar"}));
+    }
 }
 
 TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {

@@ -161,12 +161,18 @@ void leave_out_what_cannot_come(const Context& context, std::vector<DataEntry>& 
         const std::string world = world_of(entry.path);
         return world.empty() ? entry.path : world;
     };
-    std::set<std::string> claimed = claimed_paths(plan), left_out, told;
+    std::set<std::string> claimed = claimed_paths(plan), left_out, told, folders;
     for (const DataEntry& entry : entries) {
         if (left_out.contains(whole_of(entry))) continue;
         try {
             claim(claimed, entry.path);
-            context.base.folders.ensure_path_not_linked(plan.game_dir / entry.path, plan.game_dir);
+            // The folders above a file are looked at once for all that lie there.
+            const fs::path target = plan.game_dir / entry.path;
+            const std::string folder = entry.path.substr(0, entry.path.rfind('/'));
+            std::error_code missing;
+            if (!folders.contains(folder) || fs::is_symlink(target, missing))
+                context.base.folders.ensure_path_not_linked(target, plan.game_dir);
+            folders.insert(folder);
         } catch (const Error& error) {
             // One line for all behind one link: thousands would drive everything else out of the log.
             if (told.insert(error.what()).second) cannot_merge(whole_of(entry), error.what());

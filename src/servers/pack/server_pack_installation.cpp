@@ -85,13 +85,9 @@ public:
                        off = sync_.game_dir / ownership::switched_off(target);
         for (const fs::path& file : {path, off}) {
             if (!path_exists(file, Links::followed) || !has_hash(file, older.hash)) continue;
-            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
-            // The modpack has no longer what he had changed in it: this is its next release's.
-            if (owed.empty() && files_.belongs_to_another(server_, target, recorded) &&
-                !files_.was_replaced(target, recorded))
-                return;
             departures_.push_back({target, recorded});
             // Of several versions the last that was there.
+            const std::vector<ownership::Replacement> owed = files_.owed_for(target);
             for (const ownership::Replacement& replaced : std::views::reverse(owed))
                 bring_back(replaced, file == off);
             return;
@@ -173,11 +169,14 @@ private:
                         modpacks::build_torvane_pack_state_json(*manifest.clientPack, sync_.game_dir));
     }
 
-    /// Updated it, or switched it off.
+    /// Updated it, or switched it off, so that his comes back when it goes. Of an earlier release nothing
+    /// does.
     static bool had_changed(const std::string& target, const std::string& hash,
                             const ownership::Replacements& notes) {
         return !notes.successor_of(target, ownership::published_digest(hash)).empty() ||
-               std::ranges::any_of(notes.replaced_by(target), &ownership::Replacement::wasOff);
+               std::ranges::any_of(notes.replaced_by(target), [](const ownership::Replacement& replaced) {
+                   return replaced.wasOff && !replaced.playersGame.empty();
+               });
     }
 
     void add_binding(ownership::Change& change, std::string_view name, const std::string& text) const {

@@ -282,18 +282,20 @@ TEST_F(PackLaunchTest, DataThatCannotComeStaysAsItIsAndOnlyTheButtonRefuses) {
                           {"outfits/cosmetic-outfits.json", "mine"},
                           {"region/r.mca", "mine"}};
     for (const auto& [path, content] : elsewhere) put_file(disk / path, content);
-    put_file(cleo_dir / "saves/Burg/level.dat", "mine");
+    for (const char* world : {"saves/Burg", "saves/Turm"}) put_file(cleo_dir / world / "level.dat", "mine");
     fs::remove_all(cleo_dir / "resourcepacks");
     for (const auto& [link, target] : {std::pair(cleo_dir / "options.txt", "options.txt"),
                                        {cleo_dir / "resourcepacks", "look"},
                                        {cleo_dir / "saves/Burg/region", "region"},
                                        {cleo_dir / "saves/Insel", "Insel"},
+                                       {cleo_dir / "saves/Turm/level.dat_old", "options.txt"},
                                        {outfits, "outfits"}}) {
         fs::create_directories(link.parent_path());
         fs::create_symlink(disk / target, link);
     }
-    for (const char* path : {"options.txt", "saves/Burg/level.dat", "saves/Burg/region/r.mca",
-                             "saves/Insel/level.dat", "servers.dat"})
+    for (const char* path :
+         {"options.txt", "saves/Burg/level.dat", "saves/Burg/region/r.mca", "saves/Insel/level.dat",
+          "saves/Turm/level.dat", "saves/Turm/level.dat_old", "servers.dat"})
         add_data(path, "fov:1\n", "replace");
     EXPECT_THAT(say("apply_prepared_pack"), HasSubstr("Verknüpfter Pfad wird nicht verändert: "));
     add_template("a.toml", "template");
@@ -310,6 +312,7 @@ TEST_F(PackLaunchTest, DataThatCannotComeStaysAsItIsAndOnlyTheButtonRefuses) {
         EXPECT_EQ(contents_below(cleo_dir / "config"), (Files{{"a.toml", "template"}}));
         EXPECT_EQ(contents_below(cleo_dir / "mods"), (Files{{"alpha.jar", jar_of("alpha-1")}}));
         EXPECT_EQ(read_file(cleo_dir / "saves/Burg/level.dat"), "mine");
+        EXPECT_EQ(read_file(cleo_dir / "saves/Turm/level.dat"), "mine") << "one file in it is a link";
         EXPECT_EQ(read_file(cleo_dir / "servers.dat"), "fov:1\n") << "what can come does";
         if (launch > 0) {
             EXPECT_EQ(files_below(pack_dir), stored) << "the second changes nothing";

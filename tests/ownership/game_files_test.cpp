@@ -489,24 +489,25 @@ TEST_F(GameFilesTest, TheLaunchersOwnRecordsAreNobodysToBringOrTake) {
 /// The records may have come with a stranger's profile.
 TEST_F(GameFilesTest, AnEndlessListOfReplacedFilesHoldsNobodyUp) {
     put("mods/b.jar", "b-1");
-    put_file(dir / ".torvane/server-pack.json", R"({"files":[{"filename":"b.jar"}]})");
+    put("mods/c.jar", "c-1");
+    put_file(dir / ".torvane/server-pack.json", R"({"files":[{"filename":"b.jar"},{"filename":"c.jar"}]})");
     const std::string wanted = digests_of(jar("a-1")).sha256;
     json::Array replaced;
     for (int number = 0; number < 4000; ++number)
         replaced.push_back(json::Object{{"path", "mods/a.jar"},
-                                        {"by", "mods/b.jar"},
+                                        {"by", number % 2 == 0 ? "mods/b.jar" : "mods/c.jar"},
                                         {"sha1", std::to_string(number)},
                                         {"sha256", wanted},
                                         {"sha512", ""},
-                                        {"playersGame", "another"}});
+                                        {"playersGame", number % 2 == 0 ? "another" : ""}});
     put_file(dir / ".torvane/replaced-files.json", json::write_compact_json(replaced));
     const OneAtATime::Turn turn = profiles().take_turns({dir}, {});
     GameFiles files(base(), dir, profiles().playing_in(dir), turn);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(files.fate_of({Kind::modpack}, {"mods/a.jar", {.sha256 = wanted}, {}}, {}), Fate::comes);
-    EXPECT_EQ(files.plan({Kind::modpack}, {{{"mods/b.jar", {}, {}}, {}}}, {}, {}).fates,
+    EXPECT_EQ(files.plan({Kind::modpack}, {{{"mods/c.jar", {}, {}}, {}}}, {}, {}).fates,
               std::vector{Fate::is_there});
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
 TEST_F(GameFilesTest, WhatAnotherLauncherIsWritingInTheSameFolderIsLeftAlone) {

@@ -27,6 +27,14 @@ std::set<std::string> turns_of(const std::vector<std::filesystem::path>& game_di
     return turns;
 }
 
+void add_links_in(const std::filesystem::path& folder, std::vector<std::filesystem::path>& paths) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->is_symlink(error)) paths.push_back(entry->path());
+    }
+}
+
 Error not_found(const std::string& id) { return Error("Profil '" + id + "' nicht gefunden"); }
 
 /// Older files had no marks "use custom":
@@ -256,8 +264,12 @@ std::vector<std::filesystem::path> Profiles::game_dirs_of(const ProfileStore& st
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
-    std::vector<std::filesystem::path> kept = game_dirs_of(others);
-    kept.insert(kept.end(), {folders_.home, data_dir_, settings_.resolve_game_dir()});
+    std::vector<std::filesystem::path> kept = {folders_.home, data_dir_, settings_.resolve_game_dir()};
+    for (const std::filesystem::path& other : game_dirs_of(others)) {
+        kept.push_back(other);
+        // Profiles may share their worlds and settings.
+        for (const std::filesystem::path& folder : {other, other / "saves"}) add_links_in(folder, kept);
+    }
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
         if (lies_in(resolve_links(folder), deleted)) {

@@ -345,6 +345,23 @@ TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
     starting.reset();
     profiles.remove_profile(alone.id, true);
     EXPECT_FALSE(fs::exists(folder / "games/ab"));
+
+    // Another profile uses what lies there.
+    const Profile host = add(folder / "games/host"), guest = add(folder / "games/guest");
+    make_file(folder / "games/host/saves/Insel/level.dat");
+    for (const char* shared : {"options.txt", "saves/Insel", "saves"}) {
+        const fs::path link = folder / "games/guest" / shared;
+        fs::remove_all(link);
+        fs::create_directories(link.parent_path());
+        fs::create_symlink(folder / "games/host" / shared, link);
+        EXPECT_EQ(error_of([&] { profiles.remove_profile(host.id, true); }),
+                  "Der Spielordner wird nicht gelöscht, weil er noch anderes enthält: " + link.string());
+        EXPECT_TRUE(fs::exists(link));
+        if (shared != std::string("saves")) fs::remove(link);
+    }
+    profiles.remove_profile(guest.id, true);
+    EXPECT_TRUE(fs::exists(folder / "games/host/saves/Insel/level.dat"));
+    EXPECT_EQ(error_of([&] { profiles.remove_profile(host.id, true); }), "");
 }
 
 TEST_F(ProfilesTest, KeepsEveryChangeOfManyWriters) {

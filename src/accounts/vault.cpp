@@ -4,6 +4,8 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 
+#include <fcntl.h>
+
 namespace {
 
 constexpr std::size_t key_size = 32; // also the size of a vault.key that isn't wrapped yet
@@ -82,7 +84,15 @@ void Vault::change(const Change& body) {
     save_vault(saved);
 }
 
-void Vault::ensure_room() const { ensure_free_space(file_.parent_path(), 1 << 20); }
+void Vault::ensure_room() const {
+    constexpr int room = 1 << 20;
+    const std::filesystem::path folder = file_.parent_path();
+    // The free space alone tells nothing of quotas, of read-only disks and of those that take no more files.
+    const Descriptor unnamed(open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    const int error = unnamed.number() < 0 ? errno : posix_fallocate(unnamed.number(), 0, room);
+    if (error == ENOSPC || error == EDQUOT || error == EROFS) throw SystemError(error);
+    if (error != 0) ensure_free_space(folder, room);
+}
 
 bool Vault::change_or_keep(Change body) {
     std::lock_guard lock(update_mutex_);

@@ -107,7 +107,7 @@ TEST_F(AccountsOfProgram, TwoCallsSignInByOneWindow) {
     EXPECT_EQ(program.end(), 0);
 }
 
-TEST(AccountsOnAFullDisk, AreThereWhenThereIsRoomAgain) {
+TEST(AccountsOnADiskThatTakesNothing, AreThereWhenItTakesFilesAgain) {
     in_a_world_of_own_disks([] {
         PretendedInternet internet;
         PretendedMicrosoft microsoft(internet);
@@ -115,7 +115,7 @@ TEST(AccountsOnAFullDisk, AreThereWhenThereIsRoomAgain) {
         TestedLauncher launcher(internet);
         const std::filesystem::path data = launcher.data_dir;
         std::filesystem::create_directories(data);
-        mount_disk("tmpfs", data, "size=4m");
+        mount_disk("tmpfs", data, "size=4m,nr_inodes=200");
         Vault(UserFolders::of(launcher.environment)).change([&](SavedAccounts& saved) {
             Account anna = stored_account("anna"); // long ago
             anna.refreshToken = microsoft.refresh_token_of("anna");
@@ -132,10 +132,24 @@ TEST(AccountsOnAFullDisk, AreThereWhenThereIsRoomAgain) {
             return connected;
         };
 
+        const auto remount = [&](unsigned long flags, const char* options) {
+            if (mount(nullptr, data.c_str(), nullptr, MS_REMOUNT | flags, options) != 0)
+                throw NoDisk(options);
+        };
+
         std::ofstream(data / "large") << std::string(4 << 20, 'x'); // all that there is
         for (int start = 0; start < 2; ++start)
             EXPECT_EQ(start_and_connect(), "No space left on device (os error 28)");
         std::filesystem::remove(data / "large");
+
+        std::filesystem::create_directories(data / "many");
+        for (int number = 0; std::ofstream(data / "many" / std::to_string(number)); ++number) continue;
+        EXPECT_EQ(start_and_connect(), "No space left on device (os error 28)") << "no more files";
+        std::filesystem::remove_all(data / "many");
+
+        remount(MS_RDONLY, "");
+        EXPECT_EQ(start_and_connect(), "Read-only file system (os error 30)");
+        remount(0, "size=0"); // it tells no sizes
         EXPECT_EQ(start_and_connect().text_at("id"), "id-of-anna");
         EXPECT_EQ(internet.requests("login.live.com", "/oauth20_token.srf").size(), 1u);
     });

@@ -191,7 +191,8 @@ std::uint64_t add_sizes(std::uint64_t left, std::uint64_t right) {
 void ensure_free_space(const std::filesystem::path& folder, std::uint64_t bytes) {
     std::error_code unknown;
     const std::filesystem::space_info space = std::filesystem::space(folder, unknown);
-    if (!unknown && space.available < bytes) throw SystemError(ENOSPC);
+    // Some file systems tell no sizes.
+    if (!unknown && space.capacity != 0 && space.available < bytes) throw SystemError(ENOSPC);
 }
 
 std::vector<FolderEntry> list_folder(const std::filesystem::path& folder) {

@@ -159,6 +159,7 @@ private:
             const Answer& answer = answers_.at(question);
             if (!answer.version) {
                 fail(place, "Abhängigkeiten konnten nicht gelesen werden: " + answer.error);
+                links_[place].lacks_one = true;
                 continue;
             }
             by_question_.emplace(Question{Kind::project, answer.version->project_id}, place);
@@ -177,7 +178,9 @@ private:
             fail(place,
                  "Abhängigkeit " + question.second + " konnte nicht aufgelöst werden: " + answer.error);
             // Another library may stand for it, as on Quilt for Fabric's.
-            if (!answer.fits_none) links_[place].missing = plan_.failures.back();
+            if (answer.fits_none) return;
+            links_[place].lacks_one = true;
+            links_[place].missing = plan_.failures.back();
             return;
         }
         const ModrinthVersion& version = *answer.version;
@@ -195,7 +198,6 @@ private:
 
     void fail(std::size_t place, const std::string& text) {
         plan_.failures.push_back(plan_.mods[place].fileName + ": " + text);
-        links_[place].lacks_one = true;
     }
 
     void mark_needed() {

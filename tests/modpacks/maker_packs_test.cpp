@@ -706,6 +706,7 @@ TEST_F(MovingPackTest, ALibraryThatThereIsOnlyForAnotherLoaderHoldsNothingUp) {
     EXPECT_EQ(game_version(), "1.21.1");
     EXPECT_EQ(mods(), (Names{"c-2.jar", "l-2.jar", "m-2.jar", "n.jar"}));
     EXPECT_THAT(texts(update(), "failedFiles"), testing::ElementsAre(testing::HasSubstr("Abhängigkeit q ")));
+    EXPECT_TRUE(counts_as_current());
 }
 
 TEST_F(MovingPackTest, GetsItsNewGameWhenAllThatItNeedsHasCome) {

@@ -161,6 +161,24 @@ TEST_F(PackUpdateTest, AWorldThatThePlayerHasMadeUnderThePacksNameIsNotMixedWith
     EXPECT_EQ(read_file(dir / "saves/Neue Welt/level.dat"), "his");
 }
 
+TEST_F(PackUpdateTest, AWorldComesToWhereAnUpdateThatWasBrokenOffHasLeftItsFolders) {
+    install_mrpack(mrpack({}));
+    fs::create_directories(dir / "saves/Insel/region");
+    // These are his.
+    fs::create_directories(folder / "larger disk");
+    fs::create_directories(dir / "saves/Berg");
+    fs::create_directory_symlink(folder / "larger disk", dir / "saves/Tal");
+    fs::create_directory_symlink(folder / "larger disk", dir / "saves/Berg/region");
+    Entries worlds;
+    for (const std::string world : {"Insel", "Berg", "Tal"}) {
+        for (const char* file : {"/level.dat", "/region/r.0.0.mca"})
+            worlds.emplace_back("overrides/saves/" + world + file, "the pack's");
+    }
+    publish_mrpack("V2", mrpack({}, worlds));
+    EXPECT_EQ(*update().find("customFilesPreserved"), 4);
+    EXPECT_EQ(files(), (Names{"saves/Insel/level.dat", "saves/Insel/region/r.0.0.mca"}));
+}
+
 TEST_F(PackUpdateTest, AResourcePackWhoseProjectOnlyItsContentTellsReplacesTheUsers) {
     for (const std::string project : {"paint", "glow"}) {
         modrinth.add_project(project, project, "resourcepack");

@@ -227,12 +227,14 @@ private:
     }
 
     /// Whether the player has it switched off. A server's file counts as what it stands for, and not at all
-    /// when that is nothing.
+    /// when that is nothing, unless somebody has just brought it anew.
     std::optional<bool> is_off_at_home(const std::string& path) const {
         const bool is_off = path.ends_with(disabled_ending);
         if (!files_.records_.is_a_servers(path)) return is_off;
         const std::vector<Replacement> replaced = files_.replacements_->replaced_by(name_of(path));
-        return replaced.empty() ? std::nullopt : std::optional(is_off || replaced.back().wasOff);
+        if (replaced.empty())
+            return files_.brought_.contains(name_of(path)) ? std::optional(is_off) : std::nullopt;
+        return is_off || replaced.back().wasOff;
     }
 
     bool comes_switched_off(const Bringer& by, const Arrival& arrival, std::vector<Other> others) const {

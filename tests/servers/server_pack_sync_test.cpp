@@ -509,6 +509,26 @@ TEST_F(PackSyncTest, AVisitWithTheSameModpackLeavesWhatThePlayerHasChangedInIt) 
     }
 }
 
+TEST_F(PackSyncTest, AModThatHeHasSwitchedOffStaysSoWhenHisModpackIsUpdatedAfterAVisit) {
+    const std::string id = create_profile("Insel", {{"gameDir", dir.string()}});
+    put_file(dir / "torvane_pack.json", R"({"packId":"p","mods":[],"files":[]})");
+    internet.answer("api.modrinth.com", "/v2/version_files", PretendedAnswer{.body = "{}"});
+    const auto update_to = [&](const std::string& release) {
+        catalog.set_modpack("p",
+                            {catalog.modpack_mod("map", "map.jar", map_mod('1')),
+                             catalog.modpack_mod("other", release + ".jar", jar_of(release))},
+                            {}, {{"version", release}});
+        EXPECT_EQ(call("update_torvane_modpack", {{"profileId", id}}).text_at("profileId"), id);
+    };
+    update_to("first");
+    fs::rename(dir / "mods/map.jar", dir / "mods/map.jar.disabled");
+    visit_world_with_maps("2", [](char) { return "map.jar"; });
+    update_to("second");
+    EXPECT_EQ(files_below(dir / "mods"),
+              (std::vector<std::string>{"chat.jar", "map.jar.disabled", "second.jar"}));
+    EXPECT_EQ(read_file(dir / "mods/map.jar.disabled"), map_mod('1'));
+}
+
 TEST_F(PackSyncTest, RecordsNoOptionalModThatIsThePlayersOwn) {
     PackSync sync = sync_of({file("mods/required.jar", "required")});
     content::TorvaneModpackDetail pack, before;

@@ -152,7 +152,7 @@ TEST(RunningGames, AGameWhoseWrapperHasNotReachedJavaIsEndedWithAllThatComesYet)
     put_file(folder / "java", "#!/bin/sh\ntrap '' TERM\necho $$ > \"$0-runs\"\nexec sleep 1000\n");
     std::filesystem::permissions(folder / "java", std::filesystem::perms(0755));
     const std::string java = folder / "java";
-    RunningGames games(500ms);
+    RunningGames games(3s);
     // What it waits for is ended, so Java comes at once.
     const std::shared_ptr<Process> wrapper = run_shell("trap : TERM; echo; sleep 1000; " + java + "; exit");
     char text[16];

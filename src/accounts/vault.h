@@ -26,8 +26,8 @@ public:
     /// When it throws, the file is as it was.
     void change(const Change& body);
 
-    /// Before a token is spent that is good once: throws "No space left on device" when the next one might
-    /// find no room here.
+    /// Before a token is spent that is good once: throws SystemError when the next one might find no room
+    /// here, because the disk is full or read-only.
     void ensure_room() const;
     /// For a renewed token, whose predecessor is spent and which nobody can get a second time. While the
     /// vault can't be written, the change is kept in memory: load_vault shows it, and the next write takes it

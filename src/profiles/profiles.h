@@ -141,6 +141,7 @@ private:
     JsonStore<ProfileStore> file() const;
     /// Those of profiles that can't be read, too.
     std::vector<std::filesystem::path> game_dirs_of(const ProfileStore& store) const;
+    /// Nor anything that other profiles have there by a link.
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
     void ensure_part_of_nothing_else(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 

@@ -85,13 +85,12 @@ void Vault::change(const Change& body) {
 }
 
 void Vault::ensure_room() const {
-    constexpr int room = 1 << 20;
-    const std::filesystem::path folder = file_.parent_path();
-    // The free space alone tells nothing of quotas, of read-only disks and of those that take no more files.
-    const Descriptor unnamed(open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
-    const int error = unnamed.number() < 0 ? errno : posix_fallocate(unnamed.number(), 0, room);
-    if (error == ENOSPC || error == EDQUOT || error == EROFS) throw SystemError(error);
-    if (error != 0) ensure_free_space(folder, room);
+    // As the vault is written: the free space tells nothing of quotas, of read-only disks and of those that
+    // take no more files.
+    TemporaryFile trial(file_, Access::owner_only);
+    const int error = posix_fallocate(trial.descriptor(), 0, 1 << 20);
+    if (error == ENOSPC || error == EDQUOT) throw SystemError(error);
+    trial.flush_to_disk(); // a network disk may tell only now
 }
 
 bool Vault::change_or_keep(Change body) {

@@ -1,6 +1,7 @@
 #include "core/files/folders.h"
 
 #include "profiles/profile_fixture.h"
+#include "stand_ins/own_disks.h"
 
 #include <sys/fsuid.h>
 #include <sys/stat.h>
@@ -82,6 +83,16 @@ TEST_F(FoldersTest, AreNotListedWhenTheyCantBeEntered) {
         EXPECT_THROW(list_files(folder / "mods"), SystemError);
     }).join();
     fs::permissions(folder / "mods", fs::perms(0755));
+}
+
+TEST_F(FoldersTest, HaveRoomWhereTheDiskTellsNoSizes) {
+    in_a_world_of_own_disks([&] {
+        const auto ask = [&] { ensure_free_space(folder.path(), 1 << 20); };
+        mount_disk("tmpfs", folder.path(), "size=64k");
+        EXPECT_EQ(error_of(ask), "No space left on device (os error 28)");
+        mount_disk("tmpfs", folder.path(), "size=0");
+        EXPECT_EQ(error_of(ask), "");
+    });
 }
 
 TEST_F(FoldersTest, AreCopiedAndMeasuredThroughLinksWithoutEnd) {

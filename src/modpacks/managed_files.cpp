@@ -5,25 +5,11 @@
 #include "modpacks/pack_paths.h"
 #include "ownership/game_files.h"
 
+#include <unistd.h>
+
 namespace fs = std::filesystem;
 
 namespace modpacks {
-namespace {
-
-/// Whether nothing is there but folders, as an update leaves them that was broken off. A link is the
-/// player's.
-bool is_free(const fs::path& world) {
-    std::error_code error;
-    const fs::file_status status = fs::symlink_status(world, error);
-    if (!fs::is_directory(status)) return !fs::exists(status);
-    for (fs::recursive_directory_iterator entry(world, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (entry->is_symlink(error) || !entry->is_directory(error)) return false;
-    }
-    return !error;
-}
-
-} // namespace
 
 ManagedFiles::ManagedFiles(fs::path game_dir, const std::vector<std::string>& recorded)
     : game_dir_(std::move(game_dir)) {
@@ -47,9 +33,22 @@ bool ManagedFiles::is_the_packs(const std::string& path) const {
 bool ManagedFiles::may_write(const std::string& path) const {
     // It may be one that the player has made under the same name.
     if (const std::string world = ownership::world_of(path); !world.empty())
-        return is_free((game_dir_ / world).parent_path());
+        return !path_exists((game_dir_ / world).parent_path(), Links::not_followed);
     return ownership::is_content(path) || is_the_packs(path) ||
            !path_exists(game_dir_ / path, Links::not_followed);
+}
+
+void ManagedFiles::remove_empty_world(const std::string& world) const {
+    std::vector<fs::path> folders{(game_dir_ / world).parent_path()};
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(folders.front(), error))) return;
+    for (fs::recursive_directory_iterator entry(folders.front(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->is_symlink(error) || !entry->is_directory(error)) return;
+        folders.push_back(entry->path());
+    }
+    // The inner ones first.
+    while (!error && !folders.empty() && rmdir(folders.back().c_str()) == 0) folders.pop_back();
 }
 
 std::vector<std::string> ManagedFiles::dropped(const std::set<std::string>& kept_names) const {

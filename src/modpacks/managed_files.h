@@ -23,6 +23,10 @@ public:
     /// As the record names it, whether it is switched on or off now. Nothing when it doesn't.
     const std::string* recorded(const std::string& path) const;
 
+    /// Of a world's folder that holds no file. An update that was broken off has left it, and it would pass
+    /// for the player's.
+    void remove_empty_world(const std::string& world) const;
+
     /// Those that the new version, which has these, no longer brings and that go with the old one. The
     /// player's settings and servers stay: authors stop shipping them so that no update resets them.
     std::vector<std::string> dropped(const std::set<std::string>& kept_names) const;

@@ -43,6 +43,7 @@ public:
 
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = list_files(stop);
+        remove_empty_worlds(files);
         PackPlacement placement(context_, pack_.archive, list_overrides(), work_.game_dir);
         game_.belong_together(placement.targets_with(files), ownership::Listed::as_it_is);
         find_addresses(files, stop);
@@ -75,6 +76,15 @@ private:
         }
         find_origins_on_modrinth(context_.content.lookup, files, stop);
         return files;
+    }
+
+    void remove_empty_worlds(const std::vector<ListedFile>& files) const {
+        std::set<std::string> worlds;
+        for (const ListedFile& file : files) worlds.insert(ownership::world_of(file.target));
+        for (const Override& each : pack_.overrides())
+            worlds.insert(ownership::world_of(each.target.value_or("")));
+        worlds.erase("");
+        for (const std::string& world : worlds) managed_.remove_empty_world(world);
     }
 
     std::vector<Override> list_overrides() {

@@ -27,15 +27,12 @@ std::set<std::string> turns_of(const std::vector<std::filesystem::path>& game_di
     return turns;
 }
 
-void add_links_in(const std::filesystem::path& folder, std::vector<std::filesystem::path>& paths) {
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (entry->is_symlink(error)) paths.push_back(entry->path());
-    }
-}
-
 Error not_found(const std::string& id) { return Error("Profil '" + id + "' nicht gefunden"); }
+
+Error still_holds(const std::filesystem::path& other) {
+    return Error("Der Spielordner wird nicht gelöscht, weil er noch anderes enthält: " +
+                 to_valid_utf8(other.native()));
+}
 
 /// Older files had no marks "use custom":
 /// whatever differs from the defaults of that time was the user's choice.
@@ -223,6 +220,8 @@ void Profiles::remove_profile(const std::string& id, bool delete_files, std::sto
         no_copies.emplace(keep_from_copying(work->game_dir, stop));
         if (stop.stop_requested()) throw Stopped(); // the turn may be free only because its holder has quit
         refuse_when_playing();
+        // Not while the list is locked: another profile's disk may not answer.
+        ensure_nothing_shared_inside(work->game_dir);
     }
     std::filesystem::path game_dir; // known once all checks have passed
     const auto take_off_the_list = [&](ProfileStore& store) {
@@ -264,17 +263,32 @@ std::vector<std::filesystem::path> Profiles::game_dirs_of(const ProfileStore& st
 
 void Profiles::ensure_nothing_else_inside(const std::filesystem::path& game_dir,
                                           const ProfileStore& others) const {
-    std::vector<std::filesystem::path> kept = {folders_.home, data_dir_, settings_.resolve_game_dir()};
-    for (const std::filesystem::path& other : game_dirs_of(others)) {
-        kept.push_back(other);
-        // Profiles may share their worlds and settings.
-        for (const std::filesystem::path& folder : {other, other / "saves"}) add_links_in(folder, kept);
-    }
+    std::vector<std::filesystem::path> kept = game_dirs_of(others);
+    kept.insert(kept.end(), {folders_.home, data_dir_, settings_.resolve_game_dir()});
     const std::filesystem::path deleted = resolve_links(game_dir);
     for (const std::filesystem::path& folder : kept) {
-        if (lies_in(resolve_links(folder), deleted)) {
-            throw Error("Der Spielordner wird nicht gelöscht, weil er noch anderes enthält: " +
-                        to_valid_utf8(folder.native()));
+        if (lies_in(resolve_links(folder), deleted)) throw still_holds(folder);
+    }
+}
+
+void Profiles::ensure_nothing_shared_inside(const std::filesystem::path& game_dir) {
+    const std::filesystem::path deleted = resolve_links(game_dir);
+    const auto needs_it = [&](const std::filesystem::path& link) {
+        std::error_code error;
+        // Where it leads on from there, it would end there.
+        const std::filesystem::path named =
+            (link.parent_path() / std::filesystem::read_symlink(link, error)).lexically_normal();
+        return path_exists(link, Links::followed) &&
+               (lies_in(named, game_dir) || lies_in(resolve_links(link), deleted));
+    };
+    for (const std::filesystem::path& other : game_dirs_of(load_profile_store())) {
+        if (other == game_dir) continue;
+        for (const std::filesystem::path& folder : {other, other / "saves"}) {
+            std::error_code error;
+            for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+                 entry.increment(error)) {
+                if (entry->is_symlink(error) && needs_it(entry->path())) throw still_holds(entry->path());
+            }
         }
     }
 }

@@ -141,8 +141,9 @@ private:
     JsonStore<ProfileStore> file() const;
     /// Those of profiles that can't be read, too.
     std::vector<std::filesystem::path> game_dirs_of(const ProfileStore& store) const;
-    /// Nor anything that other profiles have there by a link.
     void ensure_nothing_else_inside(const std::filesystem::path& game_dir, const ProfileStore& others) const;
+    /// Such as worlds that another profile has there by a link.
+    void ensure_nothing_shared_inside(const std::filesystem::path& game_dir);
     void ensure_part_of_nothing_else(const std::filesystem::path& game_dir, const ProfileStore& others) const;
 
     const UserFolders folders_;

@@ -349,7 +349,9 @@ TEST_F(ProfilesTest, DeletesNoFolderThatHoldsSomethingElse) {
     // Another profile uses what lies there.
     const Profile host = add(folder / "games/host"), guest = add(folder / "games/guest");
     make_file(folder / "games/host/saves/Insel/level.dat");
-    for (const char* shared : {"options.txt", "saves/Insel", "saves"}) {
+    fs::create_directories(folder / "larger disk");
+    fs::create_directory_symlink(folder / "larger disk", folder / "games/host/saves/Berg");
+    for (const char* shared : {"options.txt", "saves/Berg", "saves/Insel", "saves"}) {
         const fs::path link = folder / "games/guest" / shared;
         fs::remove_all(link);
         fs::create_directories(link.parent_path());

@@ -275,7 +275,7 @@ void Profiles::ensure_nothing_shared_inside(const std::filesystem::path& game_di
     const std::filesystem::path deleted = resolve_links(game_dir);
     const auto needs_it = [&](const std::filesystem::path& link) {
         std::error_code error;
-        // Where it leads on from there, it would end there.
+        // What it names there may be a link itself, which leads on to a larger disk.
         const std::filesystem::path named =
             (link.parent_path() / std::filesystem::read_symlink(link, error)).lexically_normal();
         return path_exists(link, Links::followed) &&

@@ -23,8 +23,8 @@ public:
     /// As the record names it, whether it is switched on or off now. Nothing when it doesn't.
     const std::string* recorded(const std::string& path) const;
 
-    /// Of a world's folder that holds no file. An update that was broken off has left it, and it would pass
-    /// for the player's.
+    /// Removes the world's folder if it holds no file: an update that was broken off has left it so, and it
+    /// would pass for the player's.
     void remove_empty_world(const std::string& world) const;
 
     /// Those that the new version, which has these, no longer brings and that go with the old one. The

@@ -43,8 +43,10 @@ public:
 
     ModpackInstallResult run(const PackRelease& release, std::stop_token stop) {
         const std::vector<ListedFile> files = list_files(stop);
-        remove_empty_worlds(files);
-        PackPlacement placement(context_, pack_.archive, list_overrides(), work_.game_dir);
+        std::vector<Override> overrides = list_overrides();
+        remove_empty_worlds(files, overrides);
+        std::erase_if(overrides, [&](const Override& each) { return keeps_the_users(*each.target); });
+        PackPlacement placement(context_, pack_.archive, std::move(overrides), work_.game_dir);
         game_.belong_together(placement.targets_with(files), ownership::Listed::as_it_is);
         find_addresses(files, stop);
         progress_.total = files.size();
@@ -78,22 +80,21 @@ private:
         return files;
     }
 
-    void remove_empty_worlds(const std::vector<ListedFile>& files) const {
-        std::set<std::string> worlds;
-        for (const ListedFile& file : files) worlds.insert(ownership::world_of(file.target));
-        for (const Override& each : pack_.overrides())
-            worlds.insert(ownership::world_of(each.target.value_or("")));
-        worlds.erase("");
-        for (const std::string& world : worlds) managed_.remove_empty_world(world);
-    }
-
-    std::vector<Override> list_overrides() {
+    std::vector<Override> list_overrides() const {
         std::vector<Override> overrides = pack_.overrides();
         for (const Override& each : overrides) {
             if (!each.target) throw Error("Ungültiger Modpack-Dateipfad");
         }
-        std::erase_if(overrides, [&](const Override& each) { return keeps_the_users(*each.target); });
         return overrides;
+    }
+
+    void remove_empty_worlds(const std::vector<ListedFile>& files,
+                             const std::vector<Override>& overrides) const {
+        std::set<std::string> worlds;
+        for (const ListedFile& file : files) worlds.insert(ownership::world_of(file.target));
+        for (const Override& each : overrides) worlds.insert(ownership::world_of(*each.target));
+        worlds.erase(""); // of what lies in none
+        for (const std::string& world : worlds) managed_.remove_empty_world(world);
     }
 
     /// Whether a file of the user's lies there, which stays. From one thread.
